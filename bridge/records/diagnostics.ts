@@ -1,0 +1,113 @@
+type Json = Record<string, unknown>
+
+export interface DeepDiagnosticsOptions {
+  capture: boolean
+  peerIp?: string
+  sharedTestId?: string
+}
+
+export interface DeepDiagnosticsCheck {
+  layer: string
+  status: 'pass' | 'unavailable' | 'cancelled'
+  elapsed_ms: number
+}
+
+export interface DeepDiagnosticsReport {
+  shared_test_id: string
+  local_ip: string | null
+  id: string
+  started_at: string
+  finished_at?: string
+  state: 'running' | 'done' | 'cancelled'
+  room_id: string | null
+  epoch: number | null
+  peer_ip: string | null
+  capture_requested: boolean
+  checks: DeepDiagnosticsCheck[]
+  network_before?: Json
+  network_after?: Json
+  helper?: Json
+}
+
+export type NetworkTestStageKey =
+  | 'environment'
+  | 'platform'
+  | 'allocation'
+  | 'connection'
+  | 'packets'
+  | 'cleanup'
+
+export interface NetworkTestStage {
+  key: NetworkTestStageKey
+  status: 'pending' | 'running' | 'pass' | 'warn' | 'fail' | 'unavailable' | 'skipped' | 'cancelled'
+  code?: string
+  elapsed_ms?: number
+}
+
+/** The part of a network test's report that pages see. */
+export interface NetworkTestReport {
+  id: string
+  started_at: string
+  finished_at?: string
+  state: 'running' | 'stopping' | 'uploading' | 'done' | 'cancelled'
+  outcome: 'pass' | 'issues' | 'incomplete'
+  stages: NetworkTestStage[]
+  upload: {
+    status: 'pending' | 'uploading' | 'uploaded' | 'failed' | 'skipped'
+    report_id?: string
+    warnings?: string[]
+  }
+}
+
+/** What the user says about a problem; every field is optional. */
+export interface ProblemContext {
+  role?: 'host' | 'participant' | 'unknown'
+  sharedTestId?: string
+  gameName?: string
+  gameVersion?: string
+  steps?: string
+  timezone?: string
+  discoveryMethod?: 'lan_list' | 'direct_ip' | 'invite' | 'other' | 'unknown'
+  occurredAt?: string
+  relatedSoftware?: boolean
+}
+
+export interface DiagnosticUploadResult {
+  id: string
+  expires_at?: string
+  warnings?: string[]
+  [field: string]: unknown
+}
+
+export interface LowRatingReport {
+  ratingId: number
+  roomId: number
+  score: number | null
+  networkScore: number | null
+  linkMode: string
+  latencyMs: number | null
+  hasComment?: boolean
+  voiceScore?: number | null
+  submittedAt?: string
+}
+
+/** What the page's request frame and socket tell the main process, for diagnostic reports. */
+export type RendererDiagnosticEvent =
+  | {
+      kind: 'http'
+      route: 'login' | 'lease' | 'heartbeat' | 'quality' | 'room' | 'other'
+      request_id: string | null
+      status: number | null
+      elapsed_ms: number
+      outcome: 'response' | 'aborted' | 'network_error'
+    }
+  | {
+      kind: 'ws'
+      state: 'connecting' | 'open' | 'ready' | 'closed' | 'retry' | 'error' | 'manual_close'
+      code?: number | null
+      retry?: number | null
+      delay_ms?: number | null
+    }
+
+/** A flat record of the voice layer; one line of the voice trace. */
+export type VoiceTraceRecord = Record<string, unknown>

@@ -1,0 +1,17 @@
+export interface UpdateState {
+  status:
+    | 'idle'
+    | 'unsupported'
+    | 'checking'
+    | 'available'
+    | 'not-available'
+    | 'downloading'
+    | 'downloaded'
+    | 'error'
+  version: string | null
+  percent: number
+  transferred: number
+  total: number
+  bytesPerSecond: number
+  error: string | null
+}

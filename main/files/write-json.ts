@@ -1,0 +1,41 @@
+import { randomUUID } from 'node:crypto'
+import { open, rename, rm } from 'node:fs/promises'
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
+
+const temporaryPath = (file: string) => `${file}.${randomUUID()}.tmp`
+
+/** A reader sees the old file or the new one, whatever happens to this process in between. */
+export async function writeJsonAtomic(file: string, value: unknown): Promise<void> {
+  const temporary = temporaryPath(file)
+  const handle = await open(temporary, 'wx', 0o600)
+  try {
+    try {
+      await handle.writeFile(JSON.stringify(value))
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await rename(temporary, file)
+  } catch (error) {
+    await rm(temporary, { force: true })
+    throw error
+  }
+}
+
+/** The same for text that must be on the disk before the next line runs: preferences and caches at quit. */
+export function writeFileAtomicSync(file: string, text: string): void {
+  const temporary = temporaryPath(file)
+  const handle = openSync(temporary, 'wx', 0o600)
+  try {
+    try {
+      writeSync(handle, text)
+      fsyncSync(handle)
+    } finally {
+      closeSync(handle)
+    }
+    renameSync(temporary, file)
+  } catch (error) {
+    rmSync(temporary, { force: true })
+    throw error
+  }
+}

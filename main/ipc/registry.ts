@@ -1,0 +1,101 @@
+import type { BrowserWindow, IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
+import type { PushTypes, RequestTypes, SendTypes } from '../../bridge/channels'
+
+/**
+ * Who may use a channel.
+ * anyone: every page. window: a page of some window. window-frame: that page's main frame, no frame inside it.
+ * main-window, main-frame: the same for the main window alone. voice-widget: the floating widget's page.
+ */
+export type SenderRule = 'anyone' | 'window' | 'window-frame' | 'main-window' | 'main-frame' | 'voice-widget'
+
+export interface Sender {
+  id: number
+  contents: WebContents
+  /** Null for a page that belongs to no window. */
+  window: BrowserWindow | null
+}
+
+/** Ends a handler with a sentence that the page shows as it is. */
+export function refuse(sentence: string): never {
+  throw new Error(sentence)
+}
+
+type Unpacked<T> = T extends Promise<infer U> ? U : T
+
+export interface RequestHandler<Call extends (...args: never[]) => unknown> {
+  from: SenderRule
+  /** What a sender outside the rule gets: refused as an invalid window unless this says otherwise. */
+  otherwise?: () => ReturnType<Call>
+  /** Turns what the page sent into arguments, or refuses it. Left out where a channel takes none. */
+  read?: (...args: unknown[]) => Parameters<Call>
+  run: (args: Parameters<Call>, sender: Sender) => Unpacked<ReturnType<Call>> | Promise<ReturnType<Call>>
+}
+
+export interface MessageHandler<Call extends (...args: never[]) => unknown> {
+  from: SenderRule
+  /** A refusal here, like a sender outside the rule, drops the message. */
+  read?: (...args: unknown[]) => Parameters<Call>
+  run: (args: Parameters<Call>, sender: Sender) => void
+}
+
+interface Windows {
+  windowOf(contents: WebContents): BrowserWindow | null
+  mainWindow(): BrowserWindow | null
+  voiceWidget(): BrowserWindow | null
+  all(): BrowserWindow[]
+}
+
+export type IpcRegistry = ReturnType<typeof createIpcRegistry>
+
+export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windows: Windows) {
+  function admit(rule: SenderRule, event: IpcMainEvent | IpcMainInvokeEvent): Sender | null {
+    const contents = event.sender
+    const window = windows.windowOf(contents)
+    const isMainFrame = event.senderFrame !== null && event.senderFrame === contents.mainFrame
+    const allowed = {
+      anyone: true,
+      window: window !== null,
+      'window-frame': window !== null && isMainFrame,
+      'main-window': window !== null && window === windows.mainWindow(),
+      'main-frame': window !== null && window === windows.mainWindow() && isMainFrame,
+      'voice-widget': window !== null && window === windows.voiceWidget(),
+    }[rule]
+    return allowed ? { id: contents.id, contents, window } : null
+  }
+
+  return {
+    handle<Name extends keyof RequestTypes>(channel: Name, handler: RequestHandler<RequestTypes[Name]>) {
+      type Args = Parameters<RequestTypes[Name]>
+      ipcMain.handle(channel, async (event, ...args: unknown[]) => {
+        const sender = admit(handler.from, event)
+        if (!sender) return handler.otherwise ? handler.otherwise() : refuse('无效窗口')
+        return handler.run(handler.read ? (handler.read(...args) as Args) : ([] as unknown as Args), sender)
+      })
+    },
+
+    on<Name extends keyof SendTypes>(channel: Name, handler: MessageHandler<SendTypes[Name]>) {
+      type Args = Parameters<SendTypes[Name]>
+      ipcMain.on(channel, (event, ...args: unknown[]) => {
+        const sender = admit(handler.from, event)
+        if (!sender) return
+        let read: Args
+        try {
+          read = handler.read ? (handler.read(...args) as Args) : ([] as unknown as Args)
+        } catch {
+          return
+        }
+        handler.run(read, sender)
+      })
+    },
+
+    /** To one page. Windows die at any time, so a push to a dead one is no error. */
+    push<Name extends keyof PushTypes>(to: WebContents | null | undefined, channel: Name, payload: PushTypes[Name]) {
+      if (to && !to.isDestroyed()) to.send(channel, payload)
+    },
+
+    /** To every open window; windows without a bridge ignore it. */
+    broadcast<Name extends keyof PushTypes>(channel: Name, payload: PushTypes[Name]) {
+      for (const window of windows.all()) if (!window.isDestroyed()) window.webContents.send(channel, payload)
+    },
+  }
+}

@@ -1,0 +1,33 @@
+/** The server's own form of a failure. */
+export interface ApiErrorEnvelope {
+  error?: { code?: string; message?: string; fields?: Record<string, string> }
+}
+
+const DAY = 86_400_000
+
+function retryTime(header: string | null, now: number): number {
+  if (!header) return 0
+  const seconds = Number(header)
+  const at = Number.isFinite(seconds) && seconds >= 0 ? now + seconds * 1000 : Date.parse(header)
+  return Number.isFinite(at) ? Math.min(Math.max(at, now), now + DAY) : 0
+}
+
+/** Every HTTP failure in the page. */
+export class ApiError extends Error {
+  override name = 'ApiError'
+  readonly code: string
+  readonly fields?: Record<string, string>
+  /** Milliseconds since the epoch; 0 unless the server said when to come back. */
+  readonly retryAt: number
+
+  constructor(
+    readonly status: number,
+    envelope: ApiErrorEnvelope = {},
+    retryAfter: string | null = null,
+  ) {
+    super(envelope.error?.message ?? `请求失败（HTTP ${status}）`)
+    this.code = envelope.error?.code ?? 'unknown'
+    this.fields = envelope.error?.fields
+    this.retryAt = status === 429 || status === 503 ? retryTime(retryAfter, Date.now()) : 0
+  }
+}

@@ -1,0 +1,47 @@
+export interface StackFrame {
+  filename: string
+  function: string
+  lineno?: number
+  colno?: number
+  in_app: boolean
+}
+
+export interface ExceptionMechanism {
+  type: string
+  handled: boolean
+  /** Present only when the reported value was not error-like. */
+  synthetic?: true
+}
+
+export interface ExceptionRecord {
+  type: string
+  value: string
+  raw_stack?: string
+  /** Outermost caller first, the throwing frame last. */
+  stacktrace?: { frames: StackFrame[] }
+  /** Only on the last record of a list. */
+  mechanism?: ExceptionMechanism
+}
+
+export interface Breadcrumb {
+  /** Seconds since the epoch, with fraction. */
+  timestamp: number
+  category: string
+  level: string
+  message: string
+}
+
+/** What the page's error reporter hands to the main process. */
+export interface RendererErrorReport {
+  exceptions: ExceptionRecord[]
+  message: string
+  stack: string
+  where: string
+  mechanism: string
+  handled: boolean
+  debugIds: Record<string, string>
+  breadcrumbs: Breadcrumb[]
+  url: string
+  userAgent: string
+  extra: Record<string, unknown>
+}

@@ -1,0 +1,36 @@
+import path from 'node:path'
+import vue from '@vitejs/plugin-vue'
+import { defineConfig } from 'vitest/config'
+
+const electron = path.join(import.meta.dirname, 'dev/shell/electron.ts')
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        plugins: [vue()],
+        // Code of the main process imports the shell's module; its tests get the stand-in.
+        resolve: { alias: { electron } },
+        test: {
+          name: 'machine',
+          environment: 'node',
+          include: ['{main,bridge,dev,packages,scripts}/**/*.test.ts'],
+        },
+      },
+      {
+        plugins: [vue()],
+        test: { name: 'page', environment: 'happy-dom', include: ['renderer/**/*.test.ts'] },
+      },
+      {
+        test: {
+          name: 'client',
+          environment: 'node',
+          include: ['tests/**/*.test.ts'],
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
+          maxWorkers: 3,
+        },
+      },
+    ],
+  },
+})
