@@ -3,7 +3,11 @@ import type * as App from './records/app'
 import type { ChatCache, PeopleCache } from './records/caches'
 import type { CatalogCache, GameLaunchReply, GameLaunchState } from './records/catalog'
 import type * as Diagnostics from './records/diagnostics'
-import type { MessageNotification, NotificationCardSnapshot, NotificationTarget } from './records/notifications'
+import type {
+  MessageNotification,
+  NotificationCardSnapshot,
+  NotificationTarget,
+} from './records/notifications'
 import type * as Overlay from './records/overlay'
 import type { Preferences } from './records/preferences'
 import type { RepairOrigin, RepairProgressEvent, RepairResult } from './records/repair'
@@ -37,13 +41,14 @@ const push =
  * request: the page waits for a reply. send: one way, a refused message is dropped. push: from the main process.
  */
 export const IpcChannels = {
-  stewardRepairStart: request('steward-repair:start')<
-    (
-      localResult: Record<string, unknown> | undefined,
-      fullAccess: boolean,
-      conversationId?: number,
-    ) => StewardSessionDetail
-  >(),
+  stewardRepairStart:
+    request('steward-repair:start')<
+      (
+        localResult: Record<string, unknown> | undefined,
+        fullAccess: boolean,
+        conversationId?: number,
+      ) => StewardSessionDetail
+    >(),
   stewardRepairRead: request('steward-repair:read')<() => StewardSessionDetail | null>(),
   stewardRepairMessage: request('steward-repair:message')<(text: string) => void>(),
   stewardRepairPermission: request('steward-repair:permission')<(granted: boolean) => void>(),
@@ -51,18 +56,21 @@ export const IpcChannels = {
     (result: Record<string, unknown>) => void
   >(),
   stewardRepairClose: request('steward-repair:close')<() => void>(),
-  stewardRepairOutput: request('steward-repair:output')<
-    (jobId: string, stream: 'stdout' | 'stderr', offset: number) => StewardJobOutput
-  >(),
+  stewardRepairOutput:
+    request('steward-repair:output')<
+      (jobId: string, stream: 'stdout' | 'stderr', offset: number) => StewardJobOutput
+    >(),
   appInfo: request('app:info')<() => App.AppInfo>(),
-  deepStart: request('app:deep-start')<
-    (options: Diagnostics.DeepDiagnosticsOptions) => Diagnostics.DeepDiagnosticsReport
-  >(),
+  deepStart:
+    request('app:deep-start')<
+      (options: Diagnostics.DeepDiagnosticsOptions) => Diagnostics.DeepDiagnosticsReport
+    >(),
   deepRead: request('app:deep-read')<(id: string) => Diagnostics.DeepDiagnosticsReport>(),
   deepCancel: request('app:deep-cancel')<(id?: string) => void>(),
-  uploadDiagnostics: request('app:upload-diagnostics')<
-    (description: string, problem?: Diagnostics.ProblemContext) => Diagnostics.DiagnosticUploadResult
-  >(),
+  uploadDiagnostics:
+    request('app:upload-diagnostics')<
+      (description: string, problem?: Diagnostics.ProblemContext) => Diagnostics.DiagnosticUploadResult
+    >(),
   networkTestStart: request('app:network-test-start')<() => Diagnostics.NetworkTestReport>(),
   networkTestCurrent: request('app:network-test-current')<() => Diagnostics.NetworkTestReport | null>(),
   networkTestRead: request('app:network-test-read')<(id: string) => Diagnostics.NetworkTestReport>(),
@@ -127,17 +135,15 @@ export const IpcChannels = {
   socialOpen: request('social:open')<(navigation: App.SocialNavigation) => void>(),
   shellState: send('shell:set-state')<(state: App.ShellState) => void>(),
   socialNavigate: push('social:navigate')<App.SocialNavigation>(),
-  overlayWant: request('overlay:want')<
-    (target: Overlay.OverlayTarget | null, force?: boolean) => Overlay.OverlayState
-  >(),
+  overlayWant:
+    request('overlay:want')<
+      (target: Overlay.OverlayTarget | null, force?: boolean) => Overlay.OverlayState
+    >(),
   overlayLeave: request('overlay:leave')<(roomId?: string) => Overlay.OverlayState | null>(),
   overlayState: request('overlay:state')<() => Overlay.OverlayState>(),
-  overlayDiagnose: request('overlay:diagnose')<
-    (requirements: Record<string, unknown>) => Overlay.OverlayFinding[]
-  >(),
-  overlayTestPeer: request('overlay:test-peer')<
-    (roomId: string, peerIp: string) => Overlay.PeerTestReport
-  >(),
+  overlayDiagnose:
+    request('overlay:diagnose')<(requirements: Record<string, unknown>) => Overlay.OverlayFinding[]>(),
+  overlayTestPeer: request('overlay:test-peer')<(roomId: string, peerIp: string) => Overlay.PeerTestReport>(),
   overlayRepairHelper: request('overlay:repair-helper')<(origin: RepairOrigin) => RepairResult>(),
   overlayRepairProgress: push('overlay:repair-progress')<RepairProgressEvent>(),
   overlayStateChanged: push('overlay:state-changed')<Overlay.OverlayState>(),
@@ -184,7 +190,9 @@ type Channels =
   | (typeof VoiceWidgetChannels)[keyof typeof VoiceWidgetChannels]
 
 type TypesOf<Kind> = {
-  [C in Channels as C extends { [signature]?: [Kind, infer Name extends string, unknown] } ? Name : never]: C extends {
+  [
+    C in Channels as C extends { [signature]?: [Kind, infer Name extends string, unknown] } ? Name : never
+  ]: C extends {
     [signature]?: [Kind, string, infer Type]
   }
     ? Type

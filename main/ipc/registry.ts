@@ -1,5 +1,6 @@
 import type { BrowserWindow, IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { PushTypes, RequestTypes, SendTypes } from '../../bridge/channels'
+import { push } from './push'
 
 /**
  * Who may use a channel.
@@ -88,14 +89,13 @@ export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windo
       })
     },
 
-    /** To one page. Windows die at any time, so a push to a dead one is no error. */
-    push<Name extends keyof PushTypes>(to: WebContents | null | undefined, channel: Name, payload: PushTypes[Name]) {
-      if (to && !to.isDestroyed()) to.send(channel, payload)
-    },
-
     /** To every open window; windows without a bridge ignore it. */
-    broadcast<Name extends keyof PushTypes>(channel: Name, payload: PushTypes[Name]) {
-      for (const window of windows.all()) if (!window.isDestroyed()) window.webContents.send(channel, payload)
+    broadcast<Name extends keyof PushTypes>(
+      channel: Name,
+      ...payload: PushTypes[Name] extends void ? [] : [PushTypes[Name]]
+    ) {
+      for (const window of windows.all())
+        if (!window.isDestroyed()) push(window.webContents, channel, ...payload)
     },
   }
 }

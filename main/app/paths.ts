@@ -1,0 +1,14 @@
+import path from 'node:path'
+
+// The build puts everything beside each other: out/main, out/bridge, out/renderer.
+const output = path.dirname(import.meta.dirname)
+
+export const bridgeScript = (name: 'main-window' | 'notification-card' | 'voice-widget') =>
+  path.join(output, 'bridge', `${name}.cjs`)
+
+export const pageFile = (page: 'index.html' | 'notification-card/index.html' | 'voice-widget/index.html') =>
+  path.join(output, 'renderer', page)
+
+/** Icons and native modules: packaged beside the archive, in the repository under `resources/`. */
+export const clientResources = (isPackaged: boolean) =>
+  isPackaged ? process.resourcesPath : path.join(path.dirname(output), 'resources')

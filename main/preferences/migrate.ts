@@ -1,0 +1,25 @@
+import { preferenceMigrations, type PreferenceMigration } from '../../bridge/preference-migrations'
+import { isRecord, isText } from '../ipc/read'
+
+export const appliedMigrations = (file: Record<string, unknown>): string[] => {
+  const ids = file.appliedPreferenceMigrations
+  return Array.isArray(ids) ? [...new Set(ids.filter((id): id is string => isText(id) && id !== ''))] : []
+}
+
+function reset(file: Record<string, unknown>, path: string) {
+  const [top, member] = path.split('.') as [string, string | undefined]
+  if (member === undefined) delete file[top]
+  else if (isRecord(file[top])) delete file[top][member]
+}
+
+/** Brings settings back to their defaults where an update asks for it; true when anything was due. */
+export function migratePreferences(
+  file: Record<string, unknown>,
+  migrations: PreferenceMigration[] = preferenceMigrations,
+): boolean {
+  const applied = appliedMigrations(file)
+  const due = migrations.filter(({ id, resetPrefs }) => resetPrefs?.length && !applied.includes(id))
+  for (const { resetPrefs } of due) for (const path of resetPrefs!) reset(file, path)
+  if (due.length > 0) file.appliedPreferenceMigrations = [...applied, ...due.map(({ id }) => id)]
+  return due.length > 0
+}

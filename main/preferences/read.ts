@@ -1,0 +1,114 @@
+import type { NotificationPrefs, Preferences, SavedAccount, Theme, VoiceWidgetPrefs } from '../../bridge'
+import { isRecord, isText } from '../ipc/read'
+
+export interface WindowState {
+  /** Of the window when it is neither maximised nor minimised. */
+  bounds: { x: number; y: number; width: number; height: number }
+  maximized: boolean
+}
+
+export interface Place {
+  x: number
+  y: number
+}
+
+const oneOf = <T extends string>(value: unknown, allowed: readonly T[], otherwise: T): T =>
+  allowed.includes(value as T) ? (value as T) : otherwise
+
+export function readNotificationPrefs(value: unknown): NotificationPrefs {
+  const { mode, corner } = isRecord(value) ? value : {}
+  return {
+    mode: oneOf(mode, ['custom', 'system', 'off'], 'custom'),
+    corner: oneOf(corner, ['bottom-left', 'bottom-right', 'top-left', 'top-right'], 'bottom-right'),
+  }
+}
+
+export function readVoiceWidgetPrefs(value: unknown): VoiceWidgetPrefs {
+  const { enabled, hideWhenSilent, clickThrough, transparent } = isRecord(value) ? value : {}
+  return {
+    enabled: enabled === true,
+    hideWhenSilent: hideWhenSilent === true,
+    clickThrough: clickThrough === true,
+    transparent: transparent === true,
+  }
+}
+
+export const isUpdateChannel = (value: unknown): value is string =>
+  isText(value) && /^[a-z][a-z0-9-]{1,31}$/.test(value)
+
+export const isResumeHash = (value: unknown): value is string => isText(value) && /^[a-f0-9]{64}$/.test(value)
+
+export function readWindowState(value: unknown): WindowState | null {
+  if (!isRecord(value) || !isRecord(value.bounds)) return null
+  const { x, y, width, height } = value.bounds
+  if (![x, y, width, height].every(Number.isFinite)) return null
+  const [left, top, wide, high] = [x, y, width, height].map((n) => Math.round(n as number)) as [
+    number,
+    number,
+    number,
+    number,
+  ]
+  if ((width as number) <= 0 || (height as number) <= 0) return null
+  return { bounds: { x: left, y: top, width: wide, height: high }, maximized: value.maximized === true }
+}
+
+export function readPlace(value: unknown): Place | null {
+  if (!isRecord(value) || typeof value.x !== 'number' || typeof value.y !== 'number') return null
+  const place = { x: Math.round(value.x), y: Math.round(value.y) }
+  return Number.isSafeInteger(place.x) && Number.isSafeInteger(place.y) ? place : null
+}
+
+function readGamePaths(value: unknown): Record<string, string> {
+  if (!isRecord(value)) return {}
+  return Object.fromEntries(
+    Object.entries(value).filter(
+      (entry): entry is [string, string] => entry[0] !== '' && isText(entry[1]) && entry[1] !== '',
+    ),
+  )
+}
+
+/** Reads a stored secret: the sealed form where it opens, else the plain form of installations without a keychain. */
+type SecretReader = (sealed: unknown, plain: unknown) => string | null
+
+function readAccount(entry: unknown, secret: SecretReader): SavedAccount | null {
+  if (!isRecord(entry)) return null
+  const token = secret(entry.tokenEnc, entry.token)
+  if (!token || !Number.isSafeInteger(entry.id) || !isText(entry.nickname)) return null
+  return {
+    id: entry.id as number,
+    nickname: entry.nickname,
+    avatar_url: isText(entry.avatar_url) ? entry.avatar_url : '',
+    token,
+  }
+}
+
+/** Everything that a preferences file says, with the default for whatever it says wrongly or not at all. */
+export function readPreferences(file: Record<string, unknown>, secret: SecretReader) {
+  const preferences: Preferences = {
+    notifications: readNotificationPrefs(file.notifications),
+    theme: oneOf<Theme>(file.theme, ['auto', 'light', 'dark'], 'dark'),
+    hideToTray: typeof file.hideToTray === 'boolean' ? file.hideToTray : true,
+    voiceWidget: readVoiceWidgetPrefs(file.voiceWidget),
+    trayHintShown: file.trayHintShown === true,
+    token: secret(file.tokenEnc, file.token),
+    accounts: [],
+    deviceId: isText(file.deviceId) ? file.deviceId : '',
+    updateChannel: isUpdateChannel(file.updateChannel) ? file.updateChannel : 'public',
+    skippedVersion: isText(file.skippedVersion) ? file.skippedVersion : null,
+    gamePaths: readGamePaths(file.gamePaths),
+  }
+  const onlineResume = new Map<number, string>()
+  for (const entry of Array.isArray(file.accounts) ? file.accounts : []) {
+    const account = readAccount(entry, secret)
+    if (!account) continue
+    preferences.accounts.push(account)
+    const hash = secret(entry.onlineOwnerEnc, entry.onlineOwner)
+    if (isResumeHash(hash)) onlineResume.set(account.id, hash)
+  }
+  return {
+    preferences,
+    onlineResume,
+    windowState: readWindowState(file.window),
+    voiceWidgetPosition: readPlace(file.voiceWidgetPosition),
+  }
+}

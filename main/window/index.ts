@@ -1,0 +1,1 @@
+export { createMainWindowService, type MainWindowService } from './main-window'

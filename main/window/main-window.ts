@@ -1,0 +1,212 @@
+import type { App, BrowserWindow, Dialog, Screen, Shell } from 'electron'
+import type { SocialNavigation } from '../../bridge'
+import { bridgeScript, pageFile } from '../app/paths'
+import type { RuntimeProfile } from '../app/profile'
+import { push } from '../ipc/push'
+import type { PreferencesStore } from '../preferences'
+import { readWindowState } from '../preferences/read'
+import { centredBounds, restoreWindowBounds } from './bounds'
+import { guardNavigation } from './navigation-guard'
+
+const DEFAULT_SIZE = { width: 1400, height: 760 }
+const MINIMUM_SIZE = { width: 380, height: 560 }
+const ABORTED = -3
+
+interface Deps {
+  electron: {
+    app: Pick<App, 'dock' | 'focus'>
+    BrowserWindow: typeof BrowserWindow
+    screen: Pick<Screen, 'getAllDisplays' | 'getPrimaryDisplay'>
+    shell: Pick<Shell, 'openExternal'>
+    dialog: Pick<Dialog, 'showMessageBox'>
+  }
+  platform: NodeJS.Platform
+  profile: () => RuntimeProfile
+  preferences: PreferencesStore
+  tray: { isTrayReady: () => boolean; showTrayHintOnce: () => void }
+  attachEditContextMenu: (window: BrowserWindow) => void
+}
+
+export const mainWindowCloseAction = (quitting: boolean, hideToTray: boolean, trayReady: boolean) =>
+  quitting || !trayReady || !hideToTray ? 'destroy' : 'hide'
+
+export type MainWindowService = ReturnType<typeof createMainWindowService>
+
+export function createMainWindowService(deps: Deps) {
+  const { electron, platform, profile, preferences, tray } = deps
+  const { app, screen } = electron
+  let current: BrowserWindow | null = null
+  let quitting = false
+
+  const getMainWindow = () => (current && !current.isDestroyed() ? current : null)
+
+  /** Full screen has to be left before a window can hide or move; the operation then runs again. */
+  function afterFullScreen(window: BrowserWindow, run: () => void) {
+    if (!window.isFullScreen()) return run()
+    window.once('leave-full-screen', () => afterFullScreen(window, run))
+    window.setFullScreen(false)
+  }
+
+  function windowState(window: BrowserWindow) {
+    const held = preferences.getWindowState()
+    if (window.isDestroyed() || window.isFullScreen() || window.isMinimized()) return held
+    return readWindowState({ bounds: window.getNormalBounds(), maximized: window.isMaximized() }) ?? held
+  }
+
+  function trackState(window: BrowserWindow) {
+    const remember = () => preferences.setWindowState(windowState(window))
+    window.on('resize', remember)
+    window.on('move', remember)
+    window.on('maximize', remember)
+    window.on('unmaximize', remember)
+    window.on('leave-full-screen', remember)
+    window.on('close', () => {
+      remember()
+      preferences.flushPreferences()
+    })
+  }
+
+  function hideMainWindowToTray(window: BrowserWindow) {
+    afterFullScreen(window, () => {
+      window.hide()
+      if (platform === 'darwin') app.dock?.hide()
+      tray.showTrayHintOnce()
+    })
+  }
+
+  async function loadPage(window: BrowserWindow) {
+    const { rendererUrl } = profile()
+    try {
+      if (rendererUrl) await window.loadURL(rendererUrl)
+      else await window.loadFile(pageFile('index.html'))
+    } catch (error) {
+      // Closing a window or sending it elsewhere ends its load; `did-fail-load` tells of the rest.
+      if (!window.isDestroyed()) console.warn('[client] 主窗口页面加载失败', error)
+    }
+  }
+
+  /** The second edition's pages come from the network, so their failure must not leave an invisible window. */
+  function offerRetry(window: BrowserWindow) {
+    window.webContents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
+      const { kind, rendererUrl } = profile()
+      if (kind !== 'wandertuft' || !isMainFrame || code === ABORTED || window.isDestroyed()) return
+      window.show()
+      const box = {
+        type: 'error' as const,
+        title: '絮行草页面加载失败',
+        message: '无法加载内部线上资源，请检查网络后重试。',
+        detail: `${rendererUrl}\n${description}`,
+        buttons: ['重试', '关闭'],
+        defaultId: 0,
+        cancelId: 1,
+      }
+      void electron.dialog.showMessageBox(window, box).then(({ response }) => {
+        if (window.isDestroyed()) return
+        if (response === 0) void loadPage(window)
+        else window.destroy()
+      })
+    })
+  }
+
+  function createMainWindow({ resetBounds = false } = {}): BrowserWindow {
+    if (resetBounds) {
+      preferences.setWindowState(null)
+      preferences.flushPreferences()
+    }
+    const restored = restoreWindowBounds(
+      preferences.getWindowState(),
+      screen.getAllDisplays(),
+      screen.getPrimaryDisplay(),
+      DEFAULT_SIZE,
+      MINIMUM_SIZE,
+    )
+    const window = new electron.BrowserWindow({
+      ...restored.bounds,
+      minWidth: MINIMUM_SIZE.width,
+      minHeight: MINIMUM_SIZE.height,
+      show: false,
+      backgroundColor: '#090e18',
+      autoHideMenuBar: true,
+      titleBarStyle: platform === 'darwin' ? 'hiddenInset' : platform === 'win32' ? 'hidden' : 'default',
+      webPreferences: {
+        preload: bridgeScript('main-window'),
+        sandbox: true,
+        contextIsolation: true,
+        nodeIntegration: false,
+        webSecurity: true,
+        backgroundThrottling: false,
+      },
+    })
+    current = window
+
+    window.webContents.on('before-input-event', (event, input) => {
+      const isDevTools = input.type === 'keyDown' && !input.isAutoRepeat && input.code === 'KeyI'
+      if (!isDevTools || !input.alt || !input.shift || !(input.control || input.meta)) return
+      event.preventDefault()
+      window.webContents.toggleDevTools()
+    })
+    window.once('ready-to-show', () => {
+      if (restored.maximized) window.maximize()
+      window.show()
+    })
+    trackState(window)
+    window.on('maximize', () => push(window.webContents, 'window:maximized-changed', true))
+    window.on('unmaximize', () => push(window.webContents, 'window:maximized-changed', false))
+    window.on('show', () => push(window.webContents, 'window:visibility', true))
+    window.on('hide', () => push(window.webContents, 'window:visibility', false))
+    window.on('close', (event) => {
+      const { hideToTray } = preferences.getPreferences()
+      if (mainWindowCloseAction(quitting, hideToTray, tray.isTrayReady()) === 'destroy') return
+      event.preventDefault()
+      hideMainWindowToTray(window)
+    })
+    window.on('closed', () => {
+      if (current === window) current = null
+    })
+    guardNavigation(window.webContents, electron.shell, profile)
+    deps.attachEditContextMenu(window)
+    offerRetry(window)
+    void loadPage(window)
+    return window
+  }
+
+  async function showMainWindow() {
+    const window = getMainWindow()
+    if (!window) return
+    if (platform === 'darwin') await app.dock?.show()
+    if (window.isDestroyed()) return
+    if (window.isMinimized()) window.restore()
+    window.show()
+    window.focus()
+    if (platform === 'darwin') app.focus({ steal: true })
+  }
+
+  return {
+    createMainWindow,
+    getMainWindow,
+    showMainWindow,
+    loadPage,
+
+    async openSocial(navigation: SocialNavigation = {}) {
+      if (!getMainWindow()) return
+      await showMainWindow()
+      push(getMainWindow()?.webContents, 'social:navigate', navigation)
+    },
+
+    resetMainWindowBounds() {
+      const window = getMainWindow()
+      if (!window) return
+      afterFullScreen(window, () => {
+        if (window.isMaximized()) window.unmaximize()
+        if (window.isMinimized()) window.restore()
+        window.setBounds(centredBounds(DEFAULT_SIZE, screen.getPrimaryDisplay(), MINIMUM_SIZE))
+        preferences.setWindowState(windowState(window))
+        preferences.flushPreferences()
+      })
+    },
+
+    /** From now on windows close instead of hiding. */
+    markQuitting: () => void (quitting = true),
+    isQuitting: () => quitting,
+  }
+}

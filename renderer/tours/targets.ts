@@ -1,0 +1,46 @@
+import { ref, type ObjectDirective } from 'vue'
+import { useTeachingScope } from './scope'
+
+const targets = new Map<HTMLElement, string>()
+
+/** Rises with every change of the targets; whoever follows an element watches it. */
+export const teachingTargetRevision = ref(0)
+
+function register(element: HTMLElement, name: string | null | undefined) {
+  if ((targets.get(element) ?? '') === (name ?? '')) return
+  targets.delete(element)
+  if (name) targets.set(element, name)
+  teachingTargetRevision.value += 1
+}
+
+/**
+ * Called while a view is set up: `const vTarget = vRoomTeaching()`, then `v-target="'mic-button'"` on the elements that
+ * a tour points at. Live views mark nothing.
+ */
+export function vRoomTeaching(): ObjectDirective<HTMLElement, string | null | undefined> {
+  const scope = useTeachingScope()
+  if (!scope) return {}
+  return {
+    mounted(element, { value }) {
+      element.dataset.roomTeaching = scope.id
+      register(element, value)
+    },
+    updated: (element, { value }) => register(element, value),
+    unmounted: (element) => register(element, null),
+  }
+}
+
+const isShown = (element: HTMLElement) =>
+  element.isConnected &&
+  element.getClientRects().length > 0 &&
+  getComputedStyle(element).visibility !== 'hidden'
+
+/** The visible targets of these names, name by name, oldest registration first. */
+export function findTeachingElements(names: string[], scopeId?: string): HTMLElement[] {
+  return names.flatMap((name) =>
+    [...targets]
+      .filter(([element, own]) => own === name && (!scopeId || element.dataset.roomTeaching === scopeId))
+      .map(([element]) => element)
+      .filter(isShown),
+  )
+}
