@@ -34,14 +34,15 @@ export interface Breadcrumb {
 /** What the page's error reporter hands to the main process. */
 export interface RendererErrorReport {
   exceptions: ExceptionRecord[]
-  message: string
-  stack: string
   where: string
-  mechanism: string
-  handled: boolean
+  mechanism?: string
+  handled?: boolean
+  /** Script file address to the debug id that the build gave the file. */
   debugIds: Record<string, string>
   breadcrumbs: Breadcrumb[]
   url: string
-  userAgent: string
+  userAgent?: string
   extra: Record<string, unknown>
+  message: string
+  stack?: string
 }

@@ -1,0 +1,78 @@
+import {
+  collectDebugIds,
+  describeErrorEvent,
+  exceptionChain,
+  hasRealFile,
+  readText,
+  safeSerialize,
+  snapshotBrowserEnvironment,
+  type ExceptionRecord,
+  type RendererErrorReport,
+} from '@vostrala/obs'
+import { bridge } from '../bridge'
+import { currentBreadcrumbs } from './breadcrumbs'
+import { scriptInventory } from './scripts'
+
+let reporting = false
+
+/** For code that catches an error and goes on, but wants it known. */
+export function captureException(error: unknown, where: string) {
+  void reportRendererError(exceptionChain(error, 'manual', true), where, error)
+}
+
+/**
+ * Hands one report to the main process. What fails while a report is on its way is dropped: a page that falls
+ * apart throws the same thing many times over.
+ */
+export async function reportRendererError(
+  exceptions: ExceptionRecord[],
+  where: string,
+  error: unknown,
+  event?: Event,
+) {
+  if (reporting) return
+  reporting = true
+  try {
+    const report = buildReport(exceptions, where, error)
+    const { extra } = report
+    try {
+      const raw = {
+        raw_error: safeSerialize(error),
+        ...(event && { raw_error_event: describeErrorEvent(event) }),
+      }
+      await bridge().app.reportError({ ...report, extra: { ...raw, ...extra } })
+    } catch {
+      // A value nested too deeply can be neither copied nor passed on. The rest of the report can.
+      await bridge().app.reportError(report)
+    }
+  } catch {
+    // Nobody is left to tell.
+  } finally {
+    reporting = false
+  }
+}
+
+function buildReport(exceptions: ExceptionRecord[], where: string, error: unknown): RendererErrorReport {
+  const last = exceptions.at(-1)
+  const environment = snapshotBrowserEnvironment()
+  const isTraced = exceptions.length > 0 && exceptions.every(hasSource)
+  return {
+    exceptions,
+    where,
+    mechanism: last?.mechanism?.type,
+    handled: last?.mechanism?.handled,
+    debugIds: collectDebugIds(),
+    breadcrumbs: currentBreadcrumbs(),
+    url: window.location.href,
+    userAgent: readText(environment.navigator, 'userAgent'),
+    extra: {
+      browser_environment: safeSerialize(environment),
+      ...(!isTraced && scriptInventory()),
+    },
+    message: last ? `${last.type}: ${last.value}` : '未知错误',
+    stack: readText(error, 'stack'),
+  }
+}
+
+export const hasSource = (exception: ExceptionRecord) =>
+  exception.stacktrace?.frames.some(hasRealFile) ?? false
