@@ -1,0 +1,2 @@
+export { configureStats, trackPageView, type StatsConfig } from './analytics'
+export { secretPlaceClass } from './secret'

@@ -1,0 +1,56 @@
+interface Size {
+  width: number
+  height: number
+}
+
+const root = () => document.scrollingElement
+
+export const scrollOffset = () => ({
+  left: root()?.scrollLeft ?? window.scrollX,
+  top: root()?.scrollTop ?? window.scrollY,
+})
+
+/** The whole page with what is scrolled away; on demand also with what sticks out of its boxes. */
+export function pageSize(withContent = false): Size {
+  const boxes = [root(), document.documentElement, document.body, document.body?.firstElementChild]
+  const sizes = boxes.flatMap((box) => (box ? [boxSize(box)] : []))
+  if (withContent) sizes.push(contentBounds())
+  return {
+    width: Math.max(...sizes.map((size) => size.width)),
+    height: Math.max(...sizes.map((size) => size.height)),
+  }
+}
+
+function boxSize(box: Element): Size {
+  const { width, height } = box.getBoundingClientRect()
+  const { offsetWidth = 0, offsetHeight = 0 } = box as Partial<HTMLElement>
+  return {
+    width: Math.max(box.scrollWidth, offsetWidth, box.clientWidth, Math.round(width)),
+    height: Math.max(box.scrollHeight, offsetHeight, box.clientHeight, Math.round(height)),
+  }
+}
+
+function contentBounds(): Size {
+  const bounds = { width: 0, height: 0 }
+  for (const element of document.body?.querySelectorAll('*') ?? []) {
+    const edges = edgesOnPage(element)
+    if (!edges) continue
+    bounds.width = Math.max(bounds.width, edges.right)
+    bounds.height = Math.max(bounds.height, edges.bottom)
+  }
+  return bounds
+}
+
+/** Null for an element that takes no room. */
+export function edgesOnPage(element: Element) {
+  const box = element.getBoundingClientRect()
+  if (box.width <= 0 || box.height <= 0) return null
+  const { left, top } = scrollOffset()
+  return { right: Math.round(box.right + left), bottom: Math.round(box.bottom + top) }
+}
+
+/** How far down the page the window's lower edge is. */
+export function scrollPercent(): number {
+  const seen = scrollOffset().top + window.innerHeight
+  return Math.min(100, Math.max(0, Math.round((seen / Math.max(1, pageSize().height)) * 100)))
+}

@@ -1,0 +1,42 @@
+export interface RecorderConfig {
+  replayEnabled: boolean
+  heatmapEnabled: boolean
+  sampleRate: number
+  heatmapSampleRate: number
+  masksText: boolean
+  maxDuration: number
+  blockSelector: string
+}
+
+const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)
+
+/** The collector's say on what is recorded; null when nothing is. */
+export function readRecorderConfig(reply: unknown): RecorderConfig | null {
+  if (typeof reply !== 'object' || reply === null) return null
+  const config = reply as Record<string, unknown>
+  if (config.enabled !== true) return null
+  const blockSelector = typeof config.blockSelector === 'string' ? config.blockSelector : ''
+  return {
+    // With a selector that no page understands, what should be left out would be recorded.
+    replayEnabled: config.replayEnabled === true && isSelector(blockSelector),
+    heatmapEnabled: config.heatmapEnabled === true,
+    sampleRate: numberOr(config.sampleRate, 0.15),
+    heatmapSampleRate: numberOr(config.heatmapSampleRate, 0.15),
+    masksText: config.maskLevel === 'strict',
+    maxDuration: numberOr(config.maxDuration, 300_000),
+    blockSelector,
+  }
+}
+
+function isSelector(text: string): boolean {
+  if (!text) return true
+  try {
+    document.createDocumentFragment().querySelector(text)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Whether this run belongs to the share that is recorded. */
+export const isSampled = (rate: number) => rate >= 1 || (rate > 0 && Math.random() <= rate)

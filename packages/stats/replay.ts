@@ -1,0 +1,81 @@
+import { createReplaySender, type ReplayEvent } from './replay-sender'
+import { scrubEvent } from './scrub'
+import { secretPlaceClass } from './secret'
+
+const fullSnapshot = 2
+const flushInterval = 2_000
+const snapshotInterval = 30_000
+/** Timers take no longer delay; they would fire at once. */
+const longestDelay = 2 ** 31 - 1
+
+export interface ReplayOptions {
+  websiteId: string
+  /** Masks all text, not only what was typed. */
+  masksText: boolean
+  maxDuration: number
+  blockSelector: string
+  getUrl: () => string
+  post: (body: string, final: boolean) => void
+}
+
+export type Replay = Awaited<ReturnType<typeof startReplay>>
+
+/** Records what the page shows until `end` or for `maxDuration`. The recording library loads only here. */
+export async function startReplay(options: ReplayOptions) {
+  const { record } = await import('rrweb')
+  const sender = createReplaySender(options.websiteId, options.post)
+  const startedAt = Date.now()
+  let ended = false
+  let stopRecording: (() => void) | undefined
+
+  function end() {
+    if (ended) return
+    ended = true
+    clearInterval(flushing)
+    clearTimeout(ending)
+    sender.flush()
+    stopRecording?.()
+  }
+
+  const flushing = setInterval(() => sender.flush(), flushInterval)
+  const ending = setTimeout(end, Math.min(options.maxDuration, longestDelay))
+  stopRecording = record<ReplayEvent>({
+    emit(event) {
+      if (ended) return
+      // Timers stand still while the machine sleeps.
+      if (Date.now() - startedAt > options.maxDuration) return end()
+      const scrubbed = scrubEvent(event, options.getUrl()) as unknown as ReplayEvent
+      sender.add(scrubbed, event.type === fullSnapshot)
+    },
+    maskAllInputs: true,
+    maskTextSelector: options.masksText ? '*' : undefined,
+    blockClass: secretPlaceClass,
+    blockSelector: options.blockSelector || undefined,
+    inlineStylesheet: true,
+    recordCanvas: false,
+    recordCrossOriginIframes: false,
+    checkoutEveryNms: snapshotInterval,
+    slimDOMOptions: {
+      script: true,
+      comment: true,
+      headMetaDescKeywords: true,
+      headMetaSocial: true,
+      headMetaRobots: true,
+      headMetaHttpEquiv: true,
+      headMetaAuthorship: true,
+      headMetaVerification: true,
+    },
+    // A fault of the recorder is none of the page's.
+    errorHandler: () => true,
+  })
+  // The first snapshot may have taken longer than the whole replay may last.
+  if (ended) stopRecording?.()
+
+  return {
+    end,
+    flush: sender.flush,
+    pageChanged(url: string) {
+      if (!ended) record.addCustomEvent('url-change', { url })
+    },
+  }
+}
