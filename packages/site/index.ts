@@ -8,6 +8,12 @@ export const site = {
   siteUrl: 'https://www.vostrala.com',
   /** The payment gateway whose checkout pages may be opened. */
   checkoutHosts: ['openapi.alipay.com', 'mclient.alipay.com'],
+  /** Where error reports go: the service's client key URL. Empty turns them off. */
+  errorDsn: 'https://6f0c2b9d47e84a51b3d8a1c5e9f27460@api.vostrala.com/1',
+  /** The name under which the service files this build's errors. */
+  errorEnvironment: 'production',
+  /** This client's id at the usage collector. Empty turns analytics off. */
+  statsWebsiteId: '0b7d5c1e-3f52-4c86-9a4d-8e21f6b7a390',
 } as const
 
 /** Links that users copy or open outside the client. The key goes in as the server gave it. */

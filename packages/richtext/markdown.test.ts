@@ -1,0 +1,61 @@
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { rolldown } from 'rolldown'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { findBrowser } from '../../scripts/browser.mjs'
+
+declare global {
+  var richtext: { renderMarkdown: (text: string) => string }
+}
+
+let browser: Browser
+let page: Page
+
+// The sanitiser leans on the browser's own parser; a simulated page lets through what a real one does not.
+beforeAll(async () => {
+  const bundle = await rolldown({ input: new URL('markdown.ts', import.meta.url).pathname })
+  const { output } = await bundle.generate({ format: 'iife', name: 'richtext' })
+  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined, args: ['--no-sandbox'] })
+  page = await browser.newPage()
+  await page.addScriptTag({ content: output[0].code })
+}, 30_000)
+afterAll(() => browser.close())
+
+const safeLink = (href: string, text: string) =>
+  `<a href="${href}" target="_blank" rel="noopener noreferrer">${text}</a>`
+
+test.each([
+  ['blank', ' \n ', ''],
+  ['formatting and line breaks', '**a**\nb ~~c~~', '<p><strong>a</strong><br>b <del>c</del></p>'],
+  ['markup is text', '<b onclick=x>a</b> & &lt;', '<p>&lt;b onclick=x&gt;a&lt;/b&gt; &amp; &amp;lt;</p>'],
+  ['a leading ">" is text', '> a', '<p>&gt; a</p>'],
+  ['code to the letter', '`a && b < c`', '<p><code>a &amp;&amp; b &lt; c</code></p>'],
+  [
+    'a block of code to the letter',
+    '```sh\na && b > c\n&amp;\n```',
+    '<pre><code>a &amp;&amp; b &gt; c\n&amp;amp;\n</code></pre>',
+  ],
+  ['headings lose their look', '# a', 'a'],
+  ['pictures disappear', 'a ![x](https://x.example/a.png)', '<p>a </p>'],
+  ['check boxes disappear', '- [x] a', '<ul>\n<li> a</li>\n</ul>'],
+  [
+    'a web link',
+    '[a](https://x.example/?a=1&b=2)',
+    `<p>${safeLink('https://x.example/?a=1&amp;b=2', 'a')}</p>`,
+  ],
+  [
+    'a bare address',
+    'https://x.example/?a=1&b=2',
+    `<p>${safeLink('https://x.example/?a=1&amp;b=2', 'https://x.example/?a=1&amp;b=2')}</p>`,
+  ],
+  ['a script link', '[a](javascript:alert(1))', '<p><a>a</a></p>'],
+  ['a data link', '[a](data:text/html,x)', '<p><a>a</a></p>'],
+  ['a link with a name and a password', '[a](https://me:x@x.example/)', '<p><a>a</a></p>'],
+  ['a mail address', 'me@x.example', '<p><a>me@x.example</a></p>'],
+])('%s', async (_case, text, html) => {
+  expect(await page.evaluate((source) => globalThis.richtext.renderMarkdown(source), text)).toBe(html)
+})
+
+test('a bare address in angle brackets leads where it says', async () => {
+  const html = await page.evaluate(() => globalThis.richtext.renderMarkdown('see <https://x.example/a>'))
+  expect(html).toContain('href="https://x.example/a"')
+})
