@@ -1,0 +1,142 @@
+import { randomUUID } from 'node:crypto'
+import type { HelperScript } from './script'
+
+/** Somebody else in the room's network. */
+export interface SimulatedPeer {
+  virtualIp: string
+  nickname?: string
+  latencyMs?: number
+  lossPct?: number
+  link?: 'p2p' | 'relay'
+}
+
+interface Rung {
+  name?: string
+  peers?: string[]
+}
+
+interface Run {
+  attemptId: string
+  instanceId: string
+  pid: number
+  startedAt: number
+  rung: Rung
+  argv: string[]
+  peers: SimulatedPeer[]
+  exit?: { reason: string; exit_code: number | null; requested: boolean; at: string }
+}
+
+interface Deps {
+  script: HelperScript
+  /** Who is in the network of this lease. */
+  peers: (config: Record<string, unknown>) => SimulatedPeer[]
+  log: (line: string) => void
+}
+
+const CONNECT_MS = 200
+const BYTES_PER_MS = 24
+const MAX_TAIL = 200
+
+export type SimulatedCore = ReturnType<typeof createSimulatedCore>
+
+/** One net core that runs nowhere: it has members, traffic, a log and a way to die. */
+export function createSimulatedCore({ script, peers, log }: Deps) {
+  let run: Run | null = null
+  let lastPid = 4200
+  let tail: string[] = []
+
+  function say(line: string) {
+    tail = [...tail, line].slice(-MAX_TAIL)
+    log(line)
+  }
+
+  const isRunning = () => run !== null && !run.exit
+
+  function status() {
+    const exit = run?.exit && { attempt_id: run.attemptId, pid: run.pid, ...run.exit }
+    return {
+      running: isRunning(),
+      pid: isRunning() ? run!.pid : 0,
+      tail,
+      rpc_port: isRunning() ? 15_888 : 0,
+      job_error: '',
+      argv: run?.argv ?? [],
+      attempt_id: run?.attemptId,
+      instance_id: run?.instanceId,
+      ...(exit && { exit }),
+    }
+  }
+
+  function end(reason: string, exitCode: number | null, requested: boolean) {
+    if (!run || run.exit) return
+    run.exit = { reason, exit_code: exitCode, requested, at: new Date().toISOString() }
+  }
+
+  /** Sizes as the core prints them. */
+  const size = (bytes: number) => `${(bytes / 1000).toFixed(2)} KiB`
+
+  function rows() {
+    if (!run) return []
+    const row = { lat_ms: '-', loss_rate: '-', nat_type: 'PortRestricted', rx_bytes: '0 B', tx_bytes: '0 B' }
+    // A loopback address is bound on every machine, so the client takes the adapter for ready.
+    const own = { ...row, id: '1', ipv4: '127.0.0.1', hostname: '本机', cost: 'Local' }
+    const age = Date.now() - run.startedAt
+    if (age < CONNECT_MS || script.deadRungs.has(run.rung.name ?? '')) return [own]
+    const traffic = { rx_bytes: size(age * BYTES_PER_MS), tx_bytes: size((age * BYTES_PER_MS) / 3) }
+    const entry = { ...row, id: '2', ipv4: '', hostname: 'PublicServer_dev', cost: 'p2p', lat_ms: '9.00' }
+    const others = run.peers.map((peer, index) => ({
+      ...row,
+      ...traffic,
+      id: String(100 + index),
+      ipv4: peer.virtualIp,
+      hostname: peer.nickname ?? '',
+      cost: peer.link === 'relay' ? 'relay(2)' : 'p2p',
+      lat_ms: (peer.latencyMs ?? 20).toFixed(2),
+      loss_rate: ((peer.lossPct ?? 0) / 100).toFixed(3),
+    }))
+    return [own, entry, ...others]
+  }
+
+  return {
+    status,
+    isRunning,
+
+    start(params: Record<string, unknown>) {
+      const rung = (params.rung ?? {}) as Rung
+      lastPid += 1
+      run = {
+        attemptId: randomUUID(),
+        instanceId: randomUUID(),
+        pid: lastPid,
+        startedAt: Date.now(),
+        rung,
+        argv: ['vostrala-netcore', ...(rung.peers ?? []).flatMap((url) => ['--peers', url])],
+        peers: peers((params.config ?? {}) as Record<string, unknown>),
+      }
+      tail = []
+      say(`started on ${rung.name ?? 'a rung without a name'}, pid ${run.pid}`)
+      return status()
+    },
+
+    /** Somebody asked for it. */
+    stop() {
+      if (!isRunning()) return
+      say('stopped on request')
+      end('requested', 0, true)
+    },
+
+    /** It dies by itself, with these as its last words. */
+    crash(lastWords: string[] = [], reason = 'unexpected_exit') {
+      for (const line of lastWords) say(line)
+      end(reason, 1, false)
+    },
+
+    updateConnectors(add: string[], remove: string[]) {
+      if (run) run.rung.peers = [...(run.rung.peers ?? []).filter((url) => !remove.includes(url)), ...add]
+      say(`connectors +${add.length} -${remove.length}`)
+      return status()
+    },
+
+    sample: () => ({ status: status(), peers: isRunning() ? rows() : [] }),
+  }
+}

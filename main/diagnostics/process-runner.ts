@@ -1,0 +1,46 @@
+import { execFile } from 'node:child_process'
+
+export interface RunOptions {
+  /** Milliseconds after which the program is killed. */
+  timeout: number
+  /** Bytes of output after which it is killed. */
+  maxBuffer?: number
+  signal?: AbortSignal
+  /** Replaces the client's own environment. */
+  env?: NodeJS.ProcessEnv
+  onSpawn?: (pid: number | undefined) => void
+}
+
+export interface RunError {
+  message: string
+  /** The exit code, or the system's name of what went wrong. */
+  code?: string | number | null
+  killed?: boolean
+  signal?: string | null
+}
+
+/** What was printed is there after a failure too: several tools explain themselves on the error stream. */
+export interface RunResult {
+  error: RunError | null
+  stdout: string
+  stderr: string
+}
+
+/** Runs a program without a console window. Never rejects. */
+export type ProcessRunner = (file: string, args: string[], options: RunOptions) => Promise<RunResult>
+
+export const runProcess: ProcessRunner = (file, args, { onSpawn, ...options }) =>
+  new Promise((resolve) => {
+    try {
+      const child = execFile(
+        file,
+        args,
+        { ...options, encoding: 'utf8', windowsHide: true },
+        (error, stdout, stderr) => resolve({ error, stdout, stderr }),
+      )
+      onSpawn?.(child.pid)
+    } catch (error) {
+      // Some refusals of the system (EPERM by a virus scanner) are thrown instead of reported.
+      resolve({ error: error as RunError, stdout: '', stderr: '' })
+    }
+  })

@@ -1,0 +1,16 @@
+import type { OverlayFinding } from '../../bridge/records/overlay'
+import { isRecord, isText } from '../ipc/read'
+
+const SEVERITIES = ['error', 'warn', 'info']
+
+const isFinding = (value: unknown): value is OverlayFinding =>
+  isRecord(value) &&
+  isText(value.code) &&
+  isText(value.message) &&
+  SEVERITIES.includes(value.severity as string)
+
+/** The helper's list of findings; it sends none at all where it found nothing. */
+export const readFindings = (reply: unknown): OverlayFinding[] =>
+  Array.isArray(reply)
+    ? reply.filter(isFinding).map((found) => ({ ...found, fixable: found.fixable === true }))
+    : []

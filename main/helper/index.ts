@@ -1,0 +1,2 @@
+export { createHelperService } from './setup'
+export type { HelperManager } from './manager'

@@ -1,0 +1,190 @@
+import { randomUUID } from 'node:crypto'
+import type { RepairStage } from '../../../bridge/records/repair'
+import type { MacEvidence } from '../../diagnostics/mac-evidence'
+import type { Clock } from '../clock'
+import type { RepairProgress } from '../installation'
+import type { HelperLifecycle } from '../lifecycle'
+import type { HelperLink } from '../link'
+import type { HelperRegistration } from './registration'
+import { DaemonStatus, type NativeResult, type SmAppService } from './sm-app-service'
+
+export interface DaemonDeps {
+  service: SmAppService
+  plistName: string
+  /** Missing in development, where the daemon's files change with every build. */
+  registration?: HelperRegistration
+  evidence: Pick<MacEvidence, 'macPreUnregisterSample' | 'macReadonlySnapshot'>
+  lifecycle: HelperLifecycle
+  clock: Clock
+}
+
+export type InstallOutcome =
+  | { ok: true; operationId: string }
+  | { ok: false; operationId: string; stage: RepairStage; errorCode?: number | string; timedOut?: true }
+
+const SM_DOMAIN = 'SMAppServiceErrorDomain'
+const UNREGISTER_LIMIT = 15_000
+const EX_CONFIG_LIMIT = 8000
+const REGISTER_DELAYS = [0, 300, 1000, 2000]
+/** Refusals that no second attempt changes. */
+const FINAL_CODES = [3, 4, 5, 8, 9, 10, 11]
+
+export type MacDaemon = ReturnType<typeof createMacDaemon>
+
+/** The launch daemon that macOS runs out of the app's own bundle. */
+export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
+  const { service, plistName, registration, evidence, lifecycle, clock } = deps
+  const record = lifecycle.recordHelperLifecycle
+
+  const daemon = {
+    /** The system waits for the user to allow the daemon. */
+    approvalPending: false,
+    /** The daemon files of this very app were registered in this run. */
+    isRegistered: false,
+    /** Before this time no new registration is tried. */
+    retryAt: -Infinity,
+    /** Outlives the operation that began it when the system takes its time. */
+    unregistering: null as { operationId: string; done: Promise<NativeResult> } | null,
+
+    readStatus(): number {
+      const startedAt = performance.now()
+      const status = service.daemonStatus(plistName)
+      record('daemon_status', startedAt, 'observed', { status })
+      if (daemon.approvalPending && status === DaemonStatus.Enabled) daemon.retryAt = -Infinity
+      daemon.approvalPending = status === DaemonStatus.RequiresApproval
+      return status
+    },
+
+    async confirmRegistration() {
+      const startedAt = performance.now()
+      try {
+        await registration?.confirm()
+      } catch (error) {
+        record('daemon_register', startedAt, 'record_write_failed', error)
+      }
+    },
+
+    /** launchd keeps failing to start the daemon for a reason in its configuration. */
+    async failsToSpawn(limit: number): Promise<boolean> {
+      const { launchd } = await evidence.macReadonlySnapshot(AbortSignal.timeout(limit))
+      return (
+        launchd?.status === 'present' &&
+        launchd.state === 'spawn scheduled' &&
+        launchd.last_exit_code === 78 &&
+        (launchd.runs === 1 || launchd.penalty_box === true) &&
+        launchd.pid === undefined
+      )
+    },
+
+    async install(
+      unregisterFirst: boolean,
+      operationId: string = randomUUID(),
+      onProgress?: RepairProgress,
+    ): Promise<InstallOutcome> {
+      daemon.isRegistered = false
+      if (unregisterFirst && link.client.connected()) {
+        const startedAt = performance.now()
+        await link.client
+          .call('StopOverlay', undefined, 2000)
+          .catch((error: unknown) =>
+            record('daemon_unregister', startedAt, 'cleanup_failed', error, { operationId }),
+          )
+      }
+      link.client.close()
+      const refusal = unregisterFirst ? await unregister(operationId, onProgress) : null
+      return refusal ?? register(operationId, onProgress)
+    },
+  }
+
+  async function beginUnregister(operationId: string): Promise<NativeResult> {
+    await evidence.macPreUnregisterSample(operationId)
+    return service.unregisterDaemonAsync(plistName)
+  }
+
+  function isAccepted({ errorDomain, errorCode }: NativeResult): boolean {
+    if (errorDomain !== SM_DOMAIN) return false
+    if (errorCode === 6) return true
+    if (errorCode !== 1) return false
+    const status = daemon.readStatus()
+    return status === DaemonStatus.NotRegistered || status === DaemonStatus.NotFound
+  }
+
+  /** Null when the way is free for a new registration. */
+  async function unregister(
+    operationId: string,
+    onProgress?: RepairProgress,
+  ): Promise<InstallOutcome | null> {
+    const stage = 'stop_existing_service'
+    const startedAt = performance.now()
+    onProgress?.({ operationId, stage, state: 'running' })
+    // The system may still be busy with an earlier one, and a second would only fail.
+    daemon.unregistering ??= {
+      operationId,
+      done: beginUnregister(operationId).catch((error: object) => ({ ...error, ok: false })),
+    }
+    const current = daemon.unregistering
+    const waiting = new AbortController()
+    const result = await Promise.race([
+      current.done,
+      clock.pause(UNREGISTER_LIMIT, waiting.signal).then(() => null),
+    ])
+    waiting.abort()
+    if (!result) {
+      record('daemon_unregister', startedAt, 'timed_out', undefined, { operationId: current.operationId })
+      onProgress?.({ operationId, stage, state: 'failed' })
+      return { ok: false, operationId, stage, timedOut: true }
+    }
+    daemon.unregistering = null
+    record('daemon_unregister', startedAt, result.ok ? 'completed' : 'failed', result, {
+      operationId: current.operationId,
+    })
+    if (!result.ok && !isAccepted(result)) {
+      onProgress?.({ operationId, stage, state: 'failed', errorCode: result.errorCode })
+      return { ok: false, operationId, stage, errorCode: result.errorCode }
+    }
+    // launchd forgets a failing daemon a little later; registered too early, the new one inherits its penalty.
+    const deadline = clock.now() + EX_CONFIG_LIMIT
+    while (clock.now() < deadline && (await daemon.failsToSpawn(1200)))
+      await clock.pause(Math.min(400, Math.max(deadline - clock.now(), 0)))
+    onProgress?.({ operationId, stage, state: 'succeeded' })
+    return null
+  }
+
+  async function register(operationId: string, onProgress?: RepairProgress): Promise<InstallOutcome> {
+    const stage = 'create_service'
+    const fail = (errorCode?: number | string, native?: number): InstallOutcome => {
+      onProgress?.({ operationId, stage, state: 'failed', errorCode: native })
+      return { ok: false, operationId, stage, errorCode }
+    }
+    onProgress?.({ operationId, stage, state: 'running' })
+    let result: NativeResult = { ok: false }
+    for (const delay of REGISTER_DELAYS) {
+      await clock.pause(delay)
+      const startedAt = performance.now()
+      try {
+        result = service.registerDaemon(plistName)
+      } catch (error) {
+        record('daemon_register', startedAt, 'failed', error, { operationId })
+        return fail('NATIVE_CALL_FAILED')
+      }
+      daemon.approvalPending = result.status === DaemonStatus.RequiresApproval
+      const outcome = daemon.approvalPending ? 'requires_approval' : result.ok ? 'completed' : 'failed'
+      record('daemon_register', startedAt, outcome, result, { operationId })
+      if (result.ok || daemon.approvalPending) {
+        daemon.isRegistered = true
+        await registration
+          ?.registered()
+          .catch((error: unknown) =>
+            record('daemon_register', startedAt, 'pending_record_write_failed', error, { operationId }),
+          )
+        if (daemon.approvalPending) return fail('REQUIRES_APPROVAL', result.errorCode)
+        onProgress?.({ operationId, stage, state: 'succeeded' })
+        return { ok: true, operationId }
+      }
+      if (result.errorDomain === SM_DOMAIN && FINAL_CODES.includes(result.errorCode ?? 0)) break
+    }
+    return fail(result.errorCode, result.errorCode)
+  }
+
+  return daemon
+}

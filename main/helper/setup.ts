@@ -1,0 +1,149 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import path from 'node:path'
+import type { RepairResult } from '../../bridge/records/repair'
+import { createCommandTraces } from '../diagnostics/command-trace'
+import { helperLogPaths } from '../diagnostics/helper-logs'
+import { daemonIdentity } from '../diagnostics/launchd'
+import { createMacEvidence } from '../diagnostics/mac-evidence'
+import { createOptionalProbes } from '../diagnostics/optional-probes'
+import { runProcess } from '../diagnostics/process-runner'
+import { windowsServiceState } from '../diagnostics/windows-service'
+import { systemClock } from './clock'
+import type { Installation } from './installation'
+import { createHelperLifecycle } from './lifecycle'
+import type { HelperLink } from './link'
+import { createMacInstallation } from './mac/installation'
+import { createHelperRegistration } from './mac/registration'
+import { isDeveloperIdSigned, loadSmAppService } from './mac/sm-app-service'
+import { createHelperManager } from './manager'
+import { helperEndpoint } from './protocol'
+import { installerDownloadUrl } from './windows/downloads'
+import { mainEdition, secondEdition } from './windows/editions'
+import { isInstallPathFailure } from './windows/install-path'
+import { createWindowsInstallation } from './windows/installation'
+import { bindSystemRepair, repairWindowsHelper } from './windows/repair'
+import { systemInstallResourcesDir } from './windows/system-install'
+
+export interface ClientMachine {
+  /** The runtime profile's kind. */
+  kind: 'production' | 'preview' | 'development' | 'wandertuft'
+  platform: NodeJS.Platform
+  arch: string
+  env: NodeJS.ProcessEnv
+  version: string
+  /** The product's reverse-domain identifier. */
+  appId: string
+  appPath: string
+  /** Where a packaged client has its resources. */
+  shellResources: string
+  userData: string
+  apiOrigin: string
+}
+
+const isInstalled = (kind: ClientMachine['kind']) => kind === 'production' || kind === 'wandertuft'
+
+const runSync = (file: string, args: string[]) =>
+  execFileSync(file, args, { timeout: 1000, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
+
+/** Both variables or none: a token without its endpoint would go to the installed service. */
+function developerHelper({ kind, env }: ClientMachine) {
+  const endpoint = env.VSL_DEV_HELPER_ENDPOINT
+  const token = env.VSL_DEV_HELPER_TOKEN
+  return !isInstalled(kind) && endpoint && token ? { endpoint, token } : null
+}
+
+/** Where the helper, the net core and their drivers lie. */
+function createResourceDir(machine: ClientMachine): () => string {
+  const { kind, platform, env, appPath, shellResources } = machine
+  if (isInstalled(kind) && platform === 'win32') {
+    const edition = kind === 'wandertuft' ? secondEdition : mainEdition
+    let found: string | undefined
+    return () => (found ??= systemInstallResourcesDir(edition, { env, exists: existsSync, runSync }))
+  }
+  const folder = isInstalled(kind)
+    ? shellResources
+    : env.VSL_DEV_RESOURCE_DIR || path.join(appPath, 'resources')
+  return () => folder
+}
+
+/** The helper's side of the client for the machine that it runs on. One for the whole run. */
+export function createHelperService(machine: ClientMachine) {
+  const { kind, platform, arch, env, version, apiOrigin } = machine
+  const run = runProcess
+  const clock = systemClock
+  const lifecycle = createHelperLifecycle()
+  const traces = createCommandTraces(platform, env)
+  const resourceDir = createResourceDir(machine)
+  const logPaths = helperLogPaths({ platform, env, home: homedir() })
+  const developer = developerHelper(machine)
+  const edition = kind === 'wandertuft' ? secondEdition : mainEdition
+  const build = { apiOrigin, version, arch, edition }
+
+  const smAppService = developer ? null : loadSmAppService(platform, resourceDir)
+  const identity = daemonIdentity(machine.appId)
+  const macEvidence = createMacEvidence({
+    platform,
+    resourceDir,
+    identity,
+    socket: helperEndpoint('darwin'),
+    daemonStatus: smAppService && (() => smAppService.daemonStatus(identity.plistName)),
+    run,
+  })
+  const serviceState = (signal: AbortSignal) =>
+    windowsServiceState(signal, { platform, env, resourceDir, run, traces })
+
+  function installOnWindows(link: HelperLink): Installation {
+    const repairMachine = { run, env, fetch, traces, installLog: logPaths.install }
+    return createWindowsInstallation(link, {
+      resourceDir,
+      service: edition.service,
+      serviceState,
+      repair: isInstalled(kind)
+        ? bindSystemRepair(repairMachine, build)
+        : (helper, onProgress) => repairWindowsHelper(repairMachine, helper, onProgress),
+      lifecycle,
+      clock,
+    })
+  }
+
+  function installOnMac(link: HelperLink): Installation {
+    const { plistName } = identity
+    const record = path.join(machine.userData, 'helper-registration.json')
+    return createMacInstallation(link, {
+      service: smAppService,
+      plistName,
+      registration:
+        kind === 'development' ? undefined : createHelperRegistration(resourceDir(), plistName, record),
+      evidence: macEvidence,
+      lifecycle,
+      clock,
+    })
+  }
+
+  const install = platform === 'win32' ? installOnWindows : platform === 'darwin' ? installOnMac : undefined
+  return {
+    helperManager: createHelperManager({
+      platform,
+      version,
+      address: developer ?? { endpoint: helperEndpoint(platform) },
+      isDevSession: developer !== null,
+      install,
+      lifecycle,
+    }),
+    lifecycle,
+    resourceDir,
+    logPaths,
+    traces,
+    probes: createOptionalProbes(run),
+    macEvidence,
+    serviceState,
+    isDeveloperIdSigned: () => isDeveloperIdSigned(smAppService),
+    /** Lost programs can be fetched from the platform. */
+    canRestoreComponents: platform === 'win32' && isInstalled(kind),
+    /** Where the user gets a new installation when the result says that only this helps. */
+    reinstallUrl: (result: RepairResult) =>
+      isInstallPathFailure(result) ? installerDownloadUrl(build) : null,
+  }
+}

@@ -1,0 +1,120 @@
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { mkdtemp, open, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import type { ProcessRunner } from '../../diagnostics/process-runner'
+import { isRecord, isText } from '../../ipc/read'
+import { systemComponentsUrl, type ClientBuild } from './downloads'
+import { powerShellFailure, runPowerShell } from './powershell'
+import { systemComponents } from './system-install'
+
+interface Machine {
+  run: ProcessRunner
+  env: NodeJS.ProcessEnv
+  fetch: typeof fetch
+}
+
+interface Manifest {
+  download_url: string
+  sha256: string
+  size_bytes: number
+}
+
+export interface RestoredComponents {
+  helper: string
+  payload: string
+  cleanUp: () => Promise<void>
+}
+
+const MAX_BUNDLE = 134_217_728
+const EXPAND = 'Expand-Archive -LiteralPath $VslInput.archive -DestinationPath $VslInput.payload -Force'
+const CHECK_SIGNATURE = `
+$status = (Get-AuthenticodeSignature -LiteralPath $VslInput.file).Status.ToString()
+[Console]::Out.Write($status)`
+
+function readManifest(value: unknown): Manifest {
+  const isValid =
+    isRecord(value) &&
+    isText(value.download_url) &&
+    isText(value.sha256) &&
+    /^[0-9a-f]{64}$/i.test(value.sha256) &&
+    typeof value.size_bytes === 'number' &&
+    value.size_bytes > 0 &&
+    value.size_bytes <= MAX_BUNDLE
+  if (!isValid) throw new Error('系统组件恢复包元数据无效')
+  return value as unknown as Manifest
+}
+
+async function queryManifest(build: ClientBuild, machine: Machine): Promise<Manifest> {
+  const url = systemComponentsUrl(build)
+  if (!url) throw new Error('无效的系统组件恢复地址')
+  const reply = await machine.fetch(url, { signal: AbortSignal.timeout(15_000) })
+  if (!reply.ok) throw new Error(`查询系统组件恢复包失败（HTTP ${reply.status}）`)
+  return readManifest(await reply.json().catch(() => null))
+}
+
+async function download(manifest: Manifest, file: string, machine: Machine) {
+  const reply = await machine.fetch(manifest.download_url, { signal: AbortSignal.timeout(120_000) })
+  if (!reply.ok || !reply.body) throw new Error(`下载系统组件恢复包失败（HTTP ${reply.status}）`)
+  const hash = createHash('sha256')
+  const handle = await open(file, 'wx')
+  let size = 0
+  try {
+    for await (const chunk of reply.body) {
+      size += chunk.byteLength
+      if (size > MAX_BUNDLE) throw new Error('系统组件恢复包超过大小限制')
+      hash.update(chunk)
+      await handle.writeFile(chunk)
+    }
+  } finally {
+    await handle.close()
+  }
+  if (size !== manifest.size_bytes || hash.digest('hex') !== manifest.sha256.toLowerCase())
+    throw new Error('系统组件恢复包完整性校验失败')
+}
+
+async function expand(archive: string, payload: string, machine: Machine) {
+  const { run, env } = machine
+  const expanded = await runPowerShell(run, env, {
+    text: EXPAND,
+    input: { archive, payload },
+    timeout: 60_000,
+  })
+  if (expanded.error) throw powerShellFailure(expanded.error)
+  const missing = systemComponents.find((name) => !existsSync(path.join(payload, name)))
+  if (missing) throw new Error(`系统组件恢复包缺少文件: ${missing}`)
+}
+
+/** What is restored runs with administrator rights next, so a digest from the same server is not enough. */
+async function checkSignature(file: string, { run, env }: Machine) {
+  const { error, stdout } = await runPowerShell(run, env, {
+    text: CHECK_SIGNATURE,
+    input: { file },
+    timeout: 15_000,
+  })
+  if (error) throw powerShellFailure(error)
+  if (stdout.trim() !== 'Valid') throw new Error(`签名校验未通过: ${stdout.trim()}`)
+}
+
+/** Fetches the helper and its companions anew, into a folder of their own; fails with a sentence for the user. */
+export async function restoreSystemComponents(
+  build: ClientBuild,
+  machine: Machine,
+): Promise<RestoredComponents> {
+  const manifest = await queryManifest(build, machine)
+  const folder = await mkdtemp(path.join(tmpdir(), 'vsl-system-restore-'))
+  const cleanUp = () => rm(folder, { recursive: true, force: true }).catch(() => {})
+  try {
+    const archive = path.join(folder, 'bundle.zip')
+    const payload = path.join(folder, 'payload')
+    const helper = path.join(payload, 'vostrala-helper.exe')
+    await download(manifest, archive, machine)
+    await expand(archive, payload, machine)
+    await checkSignature(helper, machine)
+    return { helper, payload, cleanUp }
+  } catch (error) {
+    await cleanUp()
+    throw error
+  }
+}

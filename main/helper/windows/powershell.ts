@@ -1,0 +1,41 @@
+import path from 'node:path'
+import type { ProcessRunner, RunError, RunResult } from '../../diagnostics/process-runner'
+
+interface Script {
+  text: string
+  /** What the script finds as `$VslInput`. */
+  input: unknown
+  timeout: number
+}
+
+const base64 = (text: string, encoding: BufferEncoding) => Buffer.from(text, encoding).toString('base64')
+
+/**
+ * Windows' own PowerShell, whatever PATH says. Values travel as encoded JSON and never as part of the script: an
+ * account's name may hold any kind of quote, and PowerShell takes typographic ones for real ones.
+ */
+export function runPowerShell(
+  run: ProcessRunner,
+  env: NodeJS.ProcessEnv,
+  script: Script,
+): Promise<RunResult> {
+  const program = path.win32.join(
+    env.SystemRoot || 'C:\\Windows',
+    'System32',
+    'WindowsPowerShell',
+    'v1.0',
+    'powershell.exe',
+  )
+  const json = base64(JSON.stringify(script.input), 'utf8')
+  const text = `$ErrorActionPreference = 'Stop'
+$ProgressPreference = 'SilentlyContinue'
+$env:PSModulePath = "$PSHOME\\Modules"
+$VslInput = ConvertFrom-Json ([Text.Encoding]::UTF8.GetString([Convert]::FromBase64String('${json}')))
+${script.text}`
+  const args = ['-NoProfile', '-NonInteractive', '-EncodedCommand', base64(text, 'utf16le')]
+  return run(program, args, { timeout: script.timeout })
+}
+
+/** For the user: the system's own message would hold the whole encoded script. */
+export const powerShellFailure = ({ code, killed }: RunError) =>
+  new Error(killed ? 'PowerShell 执行超时' : `PowerShell 执行失败: ${code ?? '未知错误'}`)
