@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { debugIdPlugin } from '@vostrala/obs/debug-id-plugin'
 import vue from '@vitejs/plugin-vue'
 import { defineConfig } from 'vite'
 
@@ -8,7 +9,7 @@ export default defineConfig({
   root: pages,
   // Pages are loaded from files, so every address in them is relative.
   base: './',
-  plugins: [vue()],
+  plugins: [vue(), debugIdPlugin()],
   build: {
     outDir: path.join(import.meta.dirname, 'out/renderer'),
     emptyOutDir: true,

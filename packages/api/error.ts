@@ -31,3 +31,7 @@ export class ApiError extends Error {
     this.retryAt = status === 429 || status === 503 ? retryTime(retryAfter, Date.now()) : 0
   }
 }
+
+/** A reply that says yes but doesn't hold what it must. */
+export const invalidResponse = (status = 200) =>
+  new ApiError(status, { error: { code: 'invalid_response', message: '接口响应缺少数据' } })

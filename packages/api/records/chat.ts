@@ -30,3 +30,116 @@ export interface Conversation {
   pinned: boolean
   temporary?: boolean
 }
+
+/** One message; local sends carry the three fields at the end as well. */
+export interface ChatMessage {
+  /** 0 until the server has confirmed it. */
+  id: number
+  conversation_id: number
+  /** The place in the conversation, from 1; 0 until confirmed. */
+  seq: number
+  /** Null for the system and the AI steward. */
+  sender_user_id: number | null
+  sender_nickname?: string
+  sender_is_steward?: boolean
+  /** Kinds that this client doesn't know are shown as such. */
+  kind: string
+  body: string
+  payload: Record<string, unknown>
+  image_id: string | number | null
+  image: { width: number; height: number } | null
+  /** `shadow` marks a message that moderation holds back. */
+  moderation: string
+  /** User ids; 0 stands for everyone. */
+  mentions: number[]
+  client_msg_id: string
+  revoked_at: string | null
+  created_at: string
+  local_image_url?: string
+  status?: 'pending' | 'failed'
+  error?: string
+}
+
+export interface OutgoingMessage {
+  kind?: string
+  body?: string
+  payload?: Record<string, unknown>
+  image_id?: string | number
+  mentions?: number[]
+  client_msg_id: string
+}
+
+/** The stored message; a check-in is answered with more. */
+export interface SentMessage extends ChatMessage {
+  checkin_reply?: ChatMessage
+  checkin_greeting?: ChatMessage
+  checkin_rewards?: ChatMessage[]
+}
+
+export interface ConversationListResult {
+  items: Conversation[]
+  /** Sent back to get only what changed since. */
+  cursor: string
+  /** Every service conversation that the user still has. */
+  service_conversation_ids?: number[]
+}
+
+export interface MessageHistoryPage {
+  items: ChatMessage[]
+  last_seq: number
+}
+
+export interface MessageHistoryQuery {
+  after_seq?: number
+  before_seq?: number
+  limit?: number
+}
+
+/** What opening a conversation answers: the row, with what it knows better in its summary. */
+export interface OpenedConversation extends Partial<Conversation> {
+  id: number
+  kind: ConversationKind
+  people?: unknown
+  conversation_summary?: Partial<Conversation>
+}
+
+export interface ServiceInboxItem extends OpenedConversation {
+  service_member_user_id: number
+  created_at?: string
+  member_nickname?: string
+  member_avatar_url?: string
+}
+
+export interface ServiceInboxMember {
+  user_id: number
+  nickname: string
+  passport_id: string
+}
+
+export interface ServiceInboxReply {
+  items?: ServiceInboxItem[]
+  members?: ServiceInboxMember[]
+  total: number
+  member_total?: number
+  page_size: number
+}
+
+export interface ConversationParticipant {
+  user_id: number
+  nickname?: string
+}
+
+export interface MentionMembersPage {
+  items: ConversationParticipant[]
+  can_mention_all: boolean
+  /** 0 or absent at the end. */
+  next_cursor?: number
+}
+
+export type MentionMembersQuery = { q?: string; after?: number } | { user_id: number }
+
+export interface MessageImageUpload {
+  id: string | number
+  /** `processing` until the server is done with the picture. */
+  status: string
+}

@@ -26,3 +26,85 @@ export interface RoomNetLease {
   /** Read by the page, which renews the lease in time. */
   expires_at: string
 }
+
+/** The outcome of one entry into a room's network. */
+export interface JoinNetReport {
+  kind: 'join'
+  provider: string
+  outcome: 'online' | 'failed'
+  rung: number
+  rung_name: string
+  elapsed_ms: number
+  error_class: string
+  diagnostics: unknown[]
+}
+
+export interface NetSampleReport {
+  kind: 'sample'
+  sample: {
+    virtual_ip: string
+    latency_ms: number | null
+    loss_pct: number | null
+    link_mode: string
+  }
+}
+
+/** Who reports goes with every report. */
+export interface NetReporter {
+  backend_version: string
+  platform: string
+}
+
+export interface NetReportReply {
+  growth?: { settled?: boolean }
+}
+
+export interface NetTraceEvent {
+  kind: string
+  at: string
+  data: Record<string, unknown>
+}
+
+/** At most 50 events at a time. */
+export interface NetTraceBatch {
+  events: NetTraceEvent[]
+}
+
+export interface NetQualityReport {
+  v: 1
+  anchor: unknown
+  node: unknown
+  listening: boolean
+  /** How the chosen anchor is reached; empty without one. */
+  path: 'p2p' | 'relay' | ''
+  /** Nickname, latency, loss and link of each player. */
+  peers: [string, number | null, number | null, string][]
+  evidence?: Record<string, unknown>
+}
+
+/** The server's judgement of one member's link. */
+export interface NetQualityRow {
+  user_id: number
+  rtt_ms?: number | null
+  jitter_ms?: number | null
+  loss_pct?: number | null
+  /** 1 bad, 2 warning, 3 good; 0 when unknown. */
+  grade?: number
+  measuring?: boolean
+  node_grade?: number
+  /** `node` for the host's link to the server. */
+  target?: string
+  cause?: string
+  limited_by?: string[]
+}
+
+export interface NetQualityRows {
+  rows: NetQualityRow[]
+}
+
+export interface NetworkTestAllocation {
+  id: string
+  peer_ip: string
+  lease: RoomNetLease
+  expires_at: string
+}

@@ -1,0 +1,70 @@
+export interface Announcement {
+  id: number
+  kind: string
+  level: 'info' | 'warning' | 'critical'
+  title: string
+  body: string
+  link: string
+  club_name?: string
+  is_read: boolean
+}
+
+export interface HelpSearchResult {
+  items: { slug: string; title: string; summary?: string }[]
+  /** Working days within which support answers. */
+  contact?: { response_days?: number }
+}
+
+export interface HelpArticle {
+  title: string
+  /** Plain text. */
+  body: string
+}
+
+export interface SupportCategory {
+  code: string
+  name: string
+  tags: string[]
+}
+
+export interface SupportTicketSummary {
+  id: number
+  subject: string
+  ticket_no: string
+  category_name: string
+  created_at: string
+  /** `new`, `open`, `pending_user`, `solved` or `closed`. */
+  status: string
+}
+
+export interface SupportTicketMessage {
+  id: number
+  /** `agent`, `system`, or anything else for the user. */
+  sender_kind: string
+  created_at: string
+  body: string
+  payload?: { kind?: string; days?: number }
+}
+
+export interface SupportTicket extends SupportTicketSummary {
+  messages?: SupportTicketMessage[]
+  /** Set while the ticket waits for support. */
+  waiting_since?: string | null
+  can_reply: boolean
+  score?: number | null
+}
+
+export interface TicketCreateRequest {
+  category: string
+  subject: string
+  body: string
+  urgent: boolean
+  tags: string[]
+  diagnostics?: { app_version: string; platform: string; arch: string; overlay_backends: string[] }
+}
+
+export interface TicketScoreRequest {
+  score: number
+  is_solved: boolean
+  reason: string
+}

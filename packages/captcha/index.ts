@@ -1,0 +1,58 @@
+import type { CaptchaConfig } from '@vostrala/api/records/account'
+import { getCurrentScope, onScopeDispose, readonly, ref } from 'vue'
+import { loadCaptchaWidget, type CaptchaSolver } from './widget'
+
+/**
+ * Makes the page's `useCaptcha`, which proves to the server that a person is at the keyboard. The server is asked
+ * once whether it wants that at all; without a need no widget is loaded.
+ */
+export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = loadCaptchaWidget) {
+  let config: Promise<CaptchaConfig> | undefined
+
+  function getConfig(): Promise<CaptchaConfig> {
+    const request = (config ??= fetchConfig())
+    request.catch(() => {
+      if (config === request) config = undefined
+    })
+    return request
+  }
+
+  return function useCaptcha() {
+    const required = ref(false)
+    const ready = ref(false)
+    let solver: CaptchaSolver | undefined
+    let preparing: Promise<void> | undefined
+    let disposed = false
+
+    async function start(): Promise<void> {
+      const { required: wanted, provider, endpoint } = await getConfig()
+      required.value = wanted
+      if (wanted) {
+        if (provider !== 'cap' || !endpoint) throw new Error('客户端暂不支持服务端配置的人机校验方式')
+        solver = await load(endpoint)
+        if (disposed) solver.remove()
+      }
+      ready.value = true
+    }
+
+    const prepare = (): Promise<void> =>
+      (preparing ??= start().catch((error) => {
+        preparing = undefined
+        throw error
+      }))
+
+    /** Nothing when the server wants no proof. */
+    async function token(): Promise<string | undefined> {
+      await prepare()
+      return solver?.solve()
+    }
+
+    if (getCurrentScope()) {
+      onScopeDispose(() => {
+        disposed = true
+        solver?.remove()
+      })
+    }
+    return { required: readonly(required), ready: readonly(ready), prepare, token }
+  }
+}

@@ -1,0 +1,51 @@
+import type { Conversation, ServiceInboxItem } from '@vostrala/api/records/chat'
+import { harvestDirectories } from '../directories'
+import { normalizeConversation } from './conversations'
+import { conversationApi } from './families'
+
+function inboxConversation(item: ServiceInboxItem): Conversation {
+  const { created_at: _at, member_nickname: _name, member_avatar_url: _avatar, ...conversation } = item
+  return normalizeConversation({ ...conversation, kind: 'club_service' })
+}
+
+async function open(clubId: number, body: { member_user_id: number } | { checkin: true }) {
+  const { id, conversation_summary: summary } = await conversationApi.openClubService(clubId, body)
+  return { id, summary }
+}
+
+/** Without a member the user's own conversation with the club's staff. */
+export const openClubServiceConversation = (clubId: number, memberId = 0) =>
+  open(clubId, { member_user_id: memberId })
+export const openClubCheckinConversation = (clubId: number) => open(clubId, { checkin: true })
+
+export async function listClubServiceInbox(clubId: number, keyword: string, page: number) {
+  const askedAt = Date.now()
+  const inbox = await conversationApi.clubServiceInbox(clubId, {
+    keyword,
+    page,
+    page_size: 20,
+    include_members: true,
+  })
+  const { items = [], members = [], total, member_total: memberTotal = 0, page_size: pageSize } = inbox
+  harvestDirectories(
+    items.map((item) => ({
+      user_id: item.service_member_user_id,
+      nickname: item.member_nickname,
+      avatar_url: item.member_avatar_url,
+    })),
+    askedAt,
+  )
+  return { conversations: items.map(inboxConversation), members, total, memberTotal, pageSize }
+}
+
+export async function getClubServiceInboxItem(clubId: number, conversationId: number): Promise<Conversation> {
+  const query = { conversation_id: conversationId, page_size: 1 }
+  const { items = [] } = await conversationApi.clubServiceInbox(clubId, query)
+  const item = items.find(({ id }) => id === conversationId)
+  if (!item) throw new Error('找不到管家会话')
+  return inboxConversation(item)
+}
+
+export const setClubServiceAIReply = (id: number, paused: boolean) =>
+  conversationApi.setClubServiceAIReply(id, { paused })
+export const resolveClubServiceConversation = (id: number) => conversationApi.resolveClubService(id)

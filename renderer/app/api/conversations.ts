@@ -1,0 +1,109 @@
+import type {
+  Conversation,
+  ConversationListResult,
+  MentionMembersPage,
+  MentionMembersQuery,
+  MessageHistoryPage,
+  MessageHistoryQuery,
+  OpenedConversation,
+  OutgoingMessage,
+} from '@vostrala/api/records/chat'
+import type { MeResponse } from '@vostrala/api/records/session'
+import { apiClient } from '../request'
+import { conversationApi } from './families'
+import { getRoom } from './rooms'
+
+/** A conversation that an operation answers by itself lacks what the rows of the list carry. */
+export function normalizeConversation(reply: OpenedConversation): Conversation {
+  const { people: _people, conversation_summary: summary, ...conversation } = reply
+  const blank = {
+    last_read_seq: 0,
+    last_mention_seq: 0,
+    muted: false,
+    pinned: false,
+    unread: 0,
+    room_title: null,
+    room_status: null,
+    club_name: null,
+    club_avatar_url: null,
+    peer_user_id: 0,
+    last_body: '',
+    last_kind: '',
+  }
+  return { ...blank, ...conversation, ...summary } as Conversation
+}
+
+export async function listConversations(
+  since?: string,
+  conversationId?: number,
+  knownServiceIds?: string,
+): Promise<ConversationListResult> {
+  const reply = await conversationApi.listConversations({
+    since,
+    conversation_id: conversationId,
+    known_service_conversation_ids: knownServiceIds,
+  })
+  const { items = [], cursor = '', service_conversation_ids } = reply
+  return { items, cursor, service_conversation_ids }
+}
+
+export async function listMessages(id: number, query?: MessageHistoryQuery): Promise<MessageHistoryPage> {
+  const { items = [], last_seq = 0 } = await conversationApi.listMessages(id, query)
+  return { items, last_seq }
+}
+
+export const sendMessage = (id: number, message: OutgoingMessage) =>
+  conversationApi.sendMessage(id, {
+    kind: message.kind ?? 'text',
+    body: message.body ?? '',
+    payload: message.payload,
+    image_id: message.image_id,
+    mentions: message.mentions ?? [],
+    client_msg_id: message.client_msg_id,
+  })
+
+export async function readConversation(id: number, seq: number): Promise<void> {
+  await conversationApi.readConversation(id, { seq })
+}
+export const revokeMessage = (id: number) => conversationApi.revokeMessage(id)
+export async function reportMessage(id: number, report: { reason: string; note?: string }): Promise<void> {
+  await conversationApi.reportMessage(id, { reason: report.reason, note: report.note ?? '' })
+}
+
+export const openDirectConversation = (userId: number) => conversationApi.openDirect({ user_id: userId })
+export const openRoomConversation = async (roomId: number) =>
+  normalizeConversation(await conversationApi.openRoomConversation(roomId))
+export const openClubConversation = async (clubId: number) =>
+  normalizeConversation(await conversationApi.openClubConversation(clubId))
+
+export async function listConversationParticipants(id: number) {
+  const reply = await conversationApi.clubServiceParticipants(id)
+  return { ...reply, items: reply.items ?? [] }
+}
+export async function listMentionMembers(
+  id: number,
+  query?: MentionMembersQuery,
+): Promise<MentionMembersPage> {
+  const reply = await conversationApi.clubMentionMembers(id, query)
+  return { can_mention_all: false, ...reply, items: reply.items ?? [] }
+}
+
+export async function updateConversation(
+  id: number,
+  changes: Partial<Pick<Conversation, 'muted' | 'pinned'>>,
+): Promise<void> {
+  await conversationApi.updateConversation(id, changes)
+}
+export const leaveConversation = (id: number) => conversationApi.leaveConversation(id)
+
+/** Whether the user is an agent of the club that the conversation belongs to, as the server knows it now. */
+export async function isAgentOfConversationClub(
+  conversation: Pick<Conversation, 'kind' | 'club_id' | 'room_id'>,
+): Promise<boolean> {
+  const { kind, club_id, room_id } = conversation
+  if (kind !== 'club' && kind !== 'room') return false
+  const { agent_clubs: clubs = [] } = await apiClient.get<MeResponse>('/me')
+  if (clubs.length === 0) return false
+  const clubId = kind === 'room' && room_id ? (await getRoom(room_id)).club_id : club_id
+  return clubs.some(({ id }) => id === clubId)
+}

@@ -1,0 +1,34 @@
+import type { MessageImageUpload } from '@vostrala/api/records/chat'
+import { accountEpoch } from '../data'
+import { apiClient } from '../request'
+
+const DEADLINE_MS = 90_000
+const PAUSE_MS = 500
+const finalStates = ['ready', 'review', 'rejected', 'failed', 'deleting']
+
+/**
+ * Uploads a picture and waits until the server is done with it. Every post of one picture carries the same request
+ * id, by which the server tells a question about the upload from a new one.
+ */
+export async function uploadMessageImage(
+  conversationId: number,
+  file: File,
+  requestId: string,
+): Promise<MessageImageUpload> {
+  const epoch = accountEpoch.value
+  const deadline = Date.now() + DEADLINE_MS
+  for (;;) {
+    const form = new FormData()
+    form.set('file', file)
+    form.set('upload_request_id', requestId)
+    const upload = await apiClient.upload<MessageImageUpload>(`/conversations/${conversationId}/images`, form)
+    if (finalStates.includes(upload.status)) return upload
+    if (upload.status !== 'processing' || Date.now() >= deadline) throw new Error('图片上传超时，请重试')
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+    // The next post would go out in the name of whoever is signed in now.
+    if (epoch !== accountEpoch.value) throw new DOMException('账号已切换', 'AbortError')
+  }
+}
+
+export const readMessageImage = (messageId: number, variant: string) =>
+  apiClient.blob(`/messages/${messageId}/image?variant=${encodeURIComponent(variant)}`)

@@ -1,0 +1,82 @@
+import { computed, ref, shallowRef } from 'vue'
+import { accountEpoch, onAccountReset, queryCache, type accountKey } from '../data'
+
+interface FieldEdit {
+  /** Of the latest edit; an older one that settles later leaves the field alone. */
+  version: number
+  inFlight: number
+  /** What the field returns to when the latest edit fails. */
+  confirmed: unknown
+}
+
+/**
+ * Edits a record of the account: it shows the new values at once, its requests reach the server one after another,
+ * and a failed edit takes back exactly those fields that no newer edit has touched.
+ */
+export function optimisticPatch<T extends object>(options: {
+  /** A fetch of this entry that runs during an edit would bring the old values back. */
+  key: () => ReturnType<typeof accountKey>
+  record: { value: T }
+  send: (fields: Partial<T>) => Promise<T>
+}) {
+  const { key, record, send } = options
+  const edits = new Map<string, FieldEdit>()
+  const running = ref(0)
+  const error = shallowRef<unknown>(null)
+  let version = 0
+  let previous: Promise<unknown> = Promise.resolve()
+
+  onAccountReset(() => {
+    edits.clear()
+    running.value = 0
+    error.value = null
+    previous = Promise.resolve()
+  })
+
+  async function mutateAsync(fields: Partial<T>): Promise<T> {
+    const epoch = accountEpoch.value
+    const before = { ...record.value } as Record<string, unknown>
+    const mine = ++version
+    queryCache().cancelQueries({ key: key(), exact: true })
+    const touched = Object.keys(fields).map((name) => {
+      const edit = edits.get(name) ?? { version: mine, inFlight: 0, confirmed: undefined }
+      if (edit.inFlight === 0) edit.confirmed = before[name]
+      edit.inFlight += 1
+      edit.version = mine
+      edits.set(name, edit)
+      return [name, edit] as const
+    })
+    record.value = { ...record.value, ...fields }
+    running.value += 1
+    error.value = null
+
+    const request = previous.then(() => {
+      if (epoch !== accountEpoch.value) throw new Error('账号已切换')
+      return send(fields)
+    })
+    previous = request.catch(() => {})
+
+    let stored: Record<string, unknown> | undefined
+    try {
+      const reply = await request
+      stored = reply as Record<string, unknown>
+      return reply
+    } catch (failure) {
+      if (epoch === accountEpoch.value) error.value = failure
+      throw failure
+    } finally {
+      if (epoch === accountEpoch.value) {
+        running.value -= 1
+        const settled: Record<string, unknown> = {}
+        for (const [name, edit] of touched) {
+          edit.inFlight -= 1
+          if (stored) edit.confirmed = stored[name]
+          if (edit.version === mine) settled[name] = edit.confirmed
+        }
+        record.value = { ...record.value, ...settled }
+      }
+    }
+  }
+
+  return { mutateAsync, isLoading: computed(() => running.value > 0), error }
+}

@@ -1,0 +1,38 @@
+import type {
+  JoinNetReport,
+  NetQualityReport,
+  NetSampleReport,
+  NetTraceEvent,
+} from '@vostrala/api/records/net'
+import { bridge } from '../bridge'
+import { roomApi } from './families'
+import { invalidateResources } from './mutation'
+
+let clientInfo: Promise<{ version: string; platform: string }> | undefined
+
+/** Asked for once; without an answer the reports go out unsigned. */
+const getClientInfo = () =>
+  (clientInfo ??= (async () => bridge().app.info())()
+    .then(({ version, platform }) => ({ version, platform }))
+    .catch(() => ({ version: '', platform: '' })))
+
+export const getRoomLease = (id: number, { forceRelay = false } = {}) =>
+  roomApi.playerRoomRoomLease(id, forceRelay ? { force_relay: true } : {})
+
+export const reportRoomNetQuality = (id: number, report: NetQualityReport) =>
+  roomApi.playerRoomRoomNetQualityReport(id, report)
+export const getRoomNetQuality = (id: number) => roomApi.playerRoomRoomNetQuality(id)
+export const reportRoomNetEvents = (id: number, events: NetTraceEvent[]) =>
+  roomApi.playerRoomRoomNetEvents(id, { events })
+
+export async function reportRoomNet(id: number, report: JoinNetReport | NetSampleReport): Promise<void> {
+  const { version, platform } = await getClientInfo()
+  const { growth } = await roomApi.playerRoomRoomNetReport(id, {
+    ...report,
+    backend_version: version,
+    platform,
+  })
+  if (growth?.settled === true) {
+    invalidateResources(['growth', 'medals', 'exp-ledger', 'player-card', 'leaderboard'])
+  }
+}

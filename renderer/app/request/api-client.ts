@@ -1,0 +1,30 @@
+import type { ApiCall } from '@vostrala/api/endpoints'
+import { invalidResponse } from '@vostrala/api/error'
+import { apiBlob, apiRequest, apiUpload, type RequestOptions } from './api-request'
+
+type Further = Pick<RequestOptions, 'signal'>
+
+const withBody =
+  (method: string) =>
+  <T = unknown>(path: string, body?: unknown) =>
+    apiRequest<T>(path, { method, body })
+
+/** For the few paths that no endpoint family covers. */
+export const apiClient = {
+  get: <T = unknown>(path: string, query?: object, further?: Further) =>
+    apiRequest<T>(path, { ...further, query }),
+  post: withBody('POST'),
+  patch: withBody('PATCH'),
+  put: withBody('PUT'),
+  del: withBody('DELETE'),
+  upload: apiUpload,
+  blob: apiBlob,
+}
+
+/** Carries out the calls of the endpoint families. */
+export async function typedRequest({ path, noReply, ...options }: ApiCall & { stepUp?: boolean }) {
+  const data = await apiRequest(path, options)
+  if (noReply) return
+  if (data === null) throw invalidResponse()
+  return data
+}

@@ -1,0 +1,152 @@
+import { ApiError, type ApiErrorEnvelope } from '@vostrala/api/error'
+import { site } from '@vostrala/site'
+import { bridge } from '../bridge'
+import { backendHeaders, credentialHeaders, getToken, signOutLocally } from './credentials'
+import { classifyRoute, sendDiagnosticEvent } from './diagnostics'
+import { checkEpoch, guardedFetch, requestEpoch } from './epoch'
+import { inBackground } from './machine'
+import { parseApiResponse } from './reply'
+import { removeSavedAccount } from './saved-accounts'
+import { rememberThrottle, throttled } from './throttle'
+import { openVerification } from './verification-prompt'
+
+export interface RequestOptions {
+  method?: string
+  query?: object
+  /** Any JSON value; absent means that the request has no body. */
+  body?: unknown
+  signal?: AbortSignal
+  /** False for the verification dialog's own calls: refused ones would wait for the dialog that made them. */
+  stepUp?: boolean
+}
+
+const STEP_UP_CODES = ['sudo_required', 'verification_channel_required', 'verification_bootstrap_required']
+
+let harvest: (body: unknown, startedAt: number) => void = () => {}
+
+/** Hands every successful reply, with the time its request began, to whoever gathers names from them. */
+export function onHarvest(callback: typeof harvest): void {
+  harvest = callback
+}
+
+/** The server forwards these paths itself when the page comes from a development server. */
+export const apiBase = () => (location.protocol === 'http:' ? location.origin : site.apiOrigin) + '/api/v1'
+
+export function apiRequest<T = unknown>(path: string, options: RequestOptions = {}): Promise<T> {
+  return attempt(path, options) as Promise<T>
+}
+
+/** `verified` is there when the user has just proved who they are, with the value the server gave for that. */
+async function attempt(path: string, options: RequestOptions, verified?: { session: string | null }) {
+  const { method = 'GET', signal } = options
+  signal?.throwIfAborted()
+  const key = `${method}:${path}`
+  const refusal = throttled(key)
+  if (refusal) throw refusal
+
+  const epoch = requestEpoch
+  const startedAt = Date.now()
+  const reply = await send(path, options, verified?.session)
+  if (reply.status === 204) return
+  const { body, failure } = await parseApiResponse(reply, epoch)
+  signal?.throwIfAborted()
+  if (reply.ok) {
+    harvest(body, startedAt)
+    return body
+  }
+
+  const code = failure.error?.code
+  const mayVerify = options.stepUp !== false && !verified && !/^\/me\/(sudo|verification)/.test(path)
+  if (mayVerify && reply.status === 403 && code && STEP_UP_CODES.includes(code)) {
+    await openVerification(code === 'verification_bootstrap_required')
+    checkEpoch(epoch)
+    return attempt(path, options, { session: reply.headers.get('X-Verification-Session') })
+  }
+  const error = refused(reply, failure)
+  rememberThrottle(key, error)
+  throw error
+}
+
+async function send(path: string, options: RequestOptions, verificationSession?: string | null) {
+  const { method = 'GET', query = {}, body, signal } = options
+  const url = new URL(apiBase() + path)
+  for (const [name, value] of Object.entries(query)) {
+    if (value != null && value !== '') url.searchParams.set(name, String(value))
+  }
+  const route = classifyRoute(path)
+  const began = performance.now()
+  const report = (outcome: 'response' | 'aborted' | 'network_error', reply?: Response) =>
+    sendDiagnosticEvent({
+      kind: 'http',
+      route,
+      request_id: reply?.headers.get('X-Request-Id') ?? null,
+      status: reply?.status ?? null,
+      elapsed_ms: performance.now() - began,
+      outcome,
+    })
+  try {
+    const reply = await guardedFetch(url.href, {
+      method,
+      headers: {
+        Accept: 'application/json',
+        ...(body !== undefined && { 'Content-Type': 'application/json' }),
+        ...(verificationSession && { 'X-Verification-Session': verificationSession }),
+        ...credentialHeaders(),
+        ...backendHeaders(),
+      },
+      body: body === undefined ? undefined : JSON.stringify(body),
+      signal,
+    })
+    report('response', reply)
+    return reply
+  } catch (error) {
+    const aborted = signal?.aborted || (error instanceof DOMException && error.name === 'AbortError')
+    report(aborted ? 'aborted' : 'network_error')
+    throw error
+  }
+}
+
+/** Signs the page out when the server says that the session is gone. */
+function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
+  const error = new ApiError(reply.status, failure, reply.headers.get('Retry-After'))
+  if (error.code === 'client_offline') {
+    // The token stays good: the user comes back by choosing the account again.
+    signOutLocally('账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。')
+  }
+  const token = getToken()
+  if (reply.status === 401 && token) {
+    const reason = error.code === 'session_revoked' && failure.error?.message
+    signOutLocally(reason || '该账号的登录凭据已过期，请重新验证身份。')
+    inBackground(() => removeSavedAccount(token))
+    inBackground(() => bridge().prefs.set({ token: null }))
+  }
+  return error
+}
+
+/** Sends a form with files; the answer is never a question to the user. */
+export async function apiUpload<T = unknown>(path: string, form: FormData): Promise<T> {
+  const epoch = requestEpoch
+  const startedAt = Date.now()
+  const reply = await guardedFetch(apiBase() + path, {
+    method: 'POST',
+    headers: { Accept: 'application/json', ...credentialHeaders(), ...backendHeaders() },
+    body: form,
+  })
+  const { body, failure } = await parseApiResponse(reply, epoch)
+  if (!reply.ok) throw refused(reply, failure)
+  harvest(body, startedAt)
+  return body as T
+}
+
+/** Raw bytes, such as a picture that only its conversation may see. */
+export async function apiBlob(path: string): Promise<Blob> {
+  const epoch = requestEpoch
+  const reply = await guardedFetch(apiBase() + path, { headers: credentialHeaders() })
+  if (!reply.ok) {
+    const { failure } = await parseApiResponse(reply, epoch)
+    throw new ApiError(reply.status, failure, reply.headers.get('Retry-After'))
+  }
+  const bytes = await reply.blob()
+  checkEpoch(epoch)
+  return bytes
+}

@@ -1,0 +1,77 @@
+import { readonly, ref } from 'vue'
+import { bridge } from '../bridge'
+import { startNextEpoch } from './epoch'
+import { inBackground } from './machine'
+import { clearThrottle } from './throttle'
+import { settleVerification } from './verification-prompt'
+
+let token: string | null = null
+let clientOnlineId: string | null = null
+let overlayBackends: readonly string[] = []
+const tokenListeners: (() => void)[] = []
+const since = ref<number | null>(null)
+
+/** When this client's online session began, in milliseconds. */
+export const onlineSessionSince = readonly(since)
+/** Why the page was last signed out; the sign-in page shows and clears it. */
+export const sessionLostMessage = ref('')
+
+export const getToken = () => token
+export const getClientOnlineId = () => clientOnlineId
+
+/** The net backends of this machine; the server gives room leases only to clients that name them. */
+export function setOverlayBackends(ids: readonly string[]): void {
+  overlayBackends = ids
+}
+
+/** Called while the old token is still held, after its requests were ended. */
+export function onTokenChange(callback: () => void): void {
+  tokenListeners.push(callback)
+}
+
+function applyToken(next: string | null): void {
+  if (next === token) return
+  settleVerification(false)
+  startNextEpoch()
+  clearThrottle()
+  for (const listener of tokenListeners) {
+    try {
+      listener()
+    } catch (error) {
+      // The page must never go on with the old account's token because a feature failed to forget it.
+      console.error('[api] 切换账号时重置失败', error)
+    }
+  }
+  token = next
+}
+
+export async function setToken(next: string | null): Promise<void> {
+  applyToken(next)
+  await bridge().prefs.set({ token: next })
+}
+
+export async function setClientOnlineId(id: string): Promise<void> {
+  clientOnlineId = id
+  const startedAt = await bridge().app.setOnlineSession(id)
+  if (clientOnlineId === id) since.value = startedAt
+}
+
+/** Forgets the account in this page; the server isn't asked. The reset returns the page to its sign-in view. */
+export function signOutLocally(message = ''): void {
+  clientOnlineId = null
+  since.value = null
+  sessionLostMessage.value = message
+  applyToken(null)
+  inBackground(() => bridge().app.setOnlineSession(null))
+}
+
+export function credentialHeaders(): Record<string, string> {
+  return {
+    ...(token && { Authorization: `Bearer ${token}` }),
+    ...(clientOnlineId && { 'X-Client-Online': clientOnlineId }),
+  }
+}
+
+export function backendHeaders(): Record<string, string> {
+  return overlayBackends.length ? { 'X-Overlay-Backends': overlayBackends.join(',') } : {}
+}

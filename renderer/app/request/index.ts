@@ -1,0 +1,24 @@
+/** Every call of this page to the platform's API goes through here, and so do the credentials it needs. */
+export { apiClient, typedRequest } from './api-client'
+export { apiBase, apiRequest, apiUpload, onHarvest, type RequestOptions } from './api-request'
+export {
+  getClientOnlineId,
+  getToken,
+  onlineSessionSince,
+  onTokenChange,
+  sessionLostMessage,
+  setClientOnlineId,
+  setOverlayBackends,
+  setToken,
+  signOutLocally,
+} from './credentials'
+export { sendDiagnosticEvent } from './diagnostics'
+export { guardedFetch } from './epoch'
+export { cloneJson } from './machine'
+export { loadSavedAccounts, removeSavedAccount, saveAccount, savedAccounts } from './saved-accounts'
+export {
+  openVerification,
+  settleVerification,
+  verificationBootstrapNeeded,
+  verificationOpen,
+} from './verification-prompt'

@@ -1,0 +1,36 @@
+import { invalidResponse, type ApiErrorEnvelope } from '@vostrala/api/error'
+import { checkEpoch } from './epoch'
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+function readEnvelope(value: unknown): ApiErrorEnvelope {
+  if (!isRecord(value) || !isRecord(value.error)) return {}
+  const { code, message, fields } = value.error
+  return {
+    error: {
+      code: typeof code === 'string' ? code : undefined,
+      message: typeof message === 'string' ? message : undefined,
+      fields:
+        isRecord(fields) && Object.values(fields).every((text) => typeof text === 'string')
+          ? (fields as Record<string, string>)
+          : undefined,
+    },
+  }
+}
+
+/** The reply's body, or for a refusal the server's account of it, which may be empty. */
+export async function parseApiResponse(
+  reply: Response,
+  epoch: number,
+): Promise<{ body: unknown; failure: ApiErrorEnvelope }> {
+  const text = await reply.text()
+  checkEpoch(epoch)
+  let body: unknown = {}
+  try {
+    if (text) body = JSON.parse(text)
+  } catch {
+    if (reply.ok) throw invalidResponse(reply.status)
+  }
+  return { body, failure: reply.ok ? {} : readEnvelope(body) }
+}

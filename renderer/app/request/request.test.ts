@@ -1,0 +1,236 @@
+import { ApiError } from '@vostrala/api/error'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import {
+  apiClient,
+  apiRequest,
+  getToken,
+  loadSavedAccounts,
+  onHarvest,
+  onTokenChange,
+  removeSavedAccount,
+  saveAccount,
+  savedAccounts,
+  sessionLostMessage,
+  setClientOnlineId,
+  setOverlayBackends,
+  settleVerification,
+  setToken,
+  signOutLocally,
+  typedRequest,
+  verificationBootstrapNeeded,
+  verificationOpen,
+} from '.'
+
+const json = (body: unknown, status = 200, headers: Record<string, string> = {}) =>
+  new Response(typeof body === 'string' ? body : JSON.stringify(body), { status, headers })
+const refusal = (status: number, code: string, message = '不行', headers = {}) =>
+  json({ error: { code, message } }, status, headers)
+
+const server = vi.fn<(url: string, init: RequestInit) => Promise<Response>>()
+const harvest = vi.fn()
+const reset = vi.fn()
+onHarvest(harvest)
+onTokenChange(reset)
+
+const account = (id: number, token: string) => ({ id, nickname: `玩家${id}`, avatar_url: '', token })
+let prefs: { token: string | null; accounts: ReturnType<typeof account>[] }
+const sentHeaders = (call = 0) => server.mock.calls[call]![1].headers as Record<string, string>
+
+beforeEach(async () => {
+  vi.useRealTimers()
+  reset.mockReset()
+  prefs = { token: null, accounts: [] }
+  vi.stubGlobal('fetch', server)
+  window.vostrala = {
+    prefs: { get: async () => ({ ...prefs }), set: async (patch: object) => Object.assign(prefs, patch) },
+    app: { setOnlineSession: async () => 1000, diagnosticEvent: () => {} },
+  } as unknown as typeof window.vostrala
+  signOutLocally()
+  await setToken('A')
+  server.mockReset().mockImplementation(async () => json({ ok: true }))
+  harvest.mockReset()
+  reset.mockClear()
+})
+
+test('a request carries its query, its body and who asks', async () => {
+  await setClientOnlineId('online-1')
+  setOverlayBackends(['zivevu', 'other'])
+  const query = { none: undefined, nothing: null, empty: '', zero: 0, off: false, name: '车 门' }
+  await apiRequest('/rooms', { query })
+  await apiClient.post('/rooms', { title: 'x' })
+
+  expect(server.mock.calls[0]![0]).toMatch(/\/api\/v1\/rooms\?zero=0&off=false&name=%E8%BD%A6\+%E9%97%A8$/)
+  expect(sentHeaders(0)).toEqual({
+    Accept: 'application/json',
+    Authorization: 'Bearer A',
+    'X-Client-Online': 'online-1',
+    'X-Overlay-Backends': 'zivevu,other',
+  })
+  expect(sentHeaders(1)).toMatchObject({ 'Content-Type': 'application/json' })
+  expect(server.mock.calls[1]![1].body).toBe('{"title":"x"}')
+  setOverlayBackends([])
+})
+
+describe('a change of account', () => {
+  test('ends what is on its way, before the new token is held', async () => {
+    // This server answers although the request was aborted; its answer belongs to nobody any more.
+    let answer = (_reply: Response) => {}
+    server.mockImplementation(() => new Promise((resolve) => (answer = resolve)))
+    const running = apiRequest('/me')
+    reset.mockImplementation(getToken)
+
+    await setToken('B')
+    answer(json({ user: { id: 1 } }))
+
+    await expect(running).rejects.toMatchObject({ name: 'AbortError', message: '账号已切换' })
+    expect(server.mock.calls[0]![1].signal!.aborted).toBe(true)
+    expect(reset.mock.results.map(({ value }) => value)).toEqual(['A'])
+    expect(harvest).not.toHaveBeenCalled()
+    expect([getToken(), prefs.token]).toEqual(['B', 'B'])
+  })
+
+  test('goes through although a feature fails to forget the old account', async () => {
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    reset.mockImplementation(() => {
+      throw new Error('stuck')
+    })
+    signOutLocally('再见')
+    expect([getToken(), sessionLostMessage.value]).toEqual([null, '再见'])
+  })
+})
+
+test('a throttled call fails at once until its time has come, others go out', async () => {
+  vi.useFakeTimers()
+  server.mockImplementation(async () => refusal(429, 'slow_down', '慢一点', { 'Retry-After': '30' }))
+  const first = await apiRequest('/rooms').catch((error) => error)
+  expect(first).toMatchObject({ status: 429, code: 'slow_down', retryAt: Date.now() + 30_000 })
+
+  server.mockImplementation(async () => json({ ok: true }))
+  await expect(apiRequest('/rooms')).rejects.toBe(first)
+  await apiRequest('/rooms', { method: 'POST' })
+  expect(server).toHaveBeenCalledTimes(2)
+
+  vi.advanceTimersByTime(30_000)
+  await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
+
+  server.mockImplementationOnce(async () => refusal(503, 'down', '', { 'Retry-After': '60' }))
+  await apiRequest('/rooms').catch(() => {})
+  await setToken('B')
+  await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
+})
+
+describe('step-up verification', () => {
+  const ask = (code = 'sudo_required') => refusal(403, code, '先验证', { 'X-Verification-Session': 'v-1' })
+
+  test('asks once for all who were refused, and each goes out once more', async () => {
+    server.mockImplementation(async (_url, { headers }) =>
+      'X-Verification-Session' in (headers as object)
+        ? json({ done: true })
+        : ask('verification_bootstrap_required'),
+    )
+    const calls = [apiRequest('/me/password', { method: 'PUT' }), apiRequest('/me/mfa')]
+    await vi.waitFor(() => expect(verificationOpen.value).toBe(true))
+    expect(verificationBootstrapNeeded.value).toBe(true)
+    await vi.waitFor(() => expect(server).toHaveBeenCalledTimes(2))
+    settleVerification(true)
+    await expect(Promise.all(calls)).resolves.toEqual([{ done: true }, { done: true }])
+    expect(verificationOpen.value).toBe(false)
+  })
+
+  test('a second refusal is an ordinary failure', async () => {
+    server.mockImplementation(async () => ask())
+    const call = apiRequest('/me/password', { method: 'PUT' })
+    await vi.waitFor(() => expect(verificationOpen.value).toBe(true))
+    settleVerification(true)
+    await expect(call).rejects.toMatchObject({ code: 'sudo_required', message: '先验证' })
+    expect(server).toHaveBeenCalledTimes(2)
+  })
+
+  test.each([
+    ['cancelled', () => settleVerification(false), '已取消身份验证，操作未执行'],
+    ['ended by a sign-out', () => signOutLocally(), '已取消身份验证，操作未执行'],
+  ])('%s, the call fails', async (_case, end, message) => {
+    server.mockImplementation(async () => ask())
+    const call = apiRequest('/me/password', { method: 'PUT' })
+    const outcome = expect(call).rejects.toThrow(message)
+    await vi.waitFor(() => expect(verificationOpen.value).toBe(true))
+    end()
+    await outcome
+    expect(server).toHaveBeenCalledOnce()
+  })
+
+  test("the verification's own calls never ask", async () => {
+    server.mockImplementation(async () => ask())
+    await expect(apiRequest('/me/sudo/verify', { method: 'POST' })).rejects.toBeInstanceOf(ApiError)
+    await expect(
+      typedRequest({ method: 'POST', path: '/me/mfa/totp/start', stepUp: false }),
+    ).rejects.toBeInstanceOf(ApiError)
+    expect(verificationOpen.value).toBe(false)
+  })
+})
+
+test.each([
+  ['revoked', 401, 'session_revoked', '你已被请出', '你已被请出', true],
+  ['revoked without a word', 401, 'session_revoked', '', '该账号的登录凭据已过期，请重新验证身份。', true],
+  ['unknown token', 401, 'unauthorized', '没有权限', '该账号的登录凭据已过期，请重新验证身份。', true],
+  [
+    'online elsewhere',
+    401,
+    'client_offline',
+    '',
+    '账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。',
+    false,
+  ],
+])('%s: signed out, the user reads why', async (_case, status, code, message, shown, forgotten) => {
+  await saveAccount(account(1, 'A'))
+  server.mockImplementation(async () => refusal(status, code, message))
+  await expect(apiRequest('/me')).rejects.toMatchObject({ status, code })
+  expect([getToken(), sessionLostMessage.value]).toEqual([null, shown])
+  await vi.waitFor(() => expect(savedAccounts.value).toHaveLength(forgotten ? 0 : 1))
+  expect(prefs.token).toBe(forgotten ? null : 'A')
+})
+
+test.each([
+  ['no JSON', json('<html>'), { code: 'invalid_response', message: '接口响应缺少数据' }],
+  ['no data', json(null), { code: 'invalid_response', message: '接口响应缺少数据' }],
+  [
+    'a failure without JSON',
+    json('502 Bad Gateway', 502),
+    { code: 'unknown', message: '请求失败（HTTP 502）' },
+  ],
+  [
+    'a failure of other types',
+    json({ error: { code: 7, message: [] } }, 400),
+    { code: 'unknown', status: 400 },
+  ],
+  [
+    'fields that are no texts',
+    json({ error: { code: 'bad', message: '', fields: { name: '太短', age: 3 } } }, 422),
+    { code: 'bad', message: '', fields: undefined },
+  ],
+])('a reply with %s', async (_case, reply, failure) => {
+  server.mockResolvedValue(reply)
+  await expect(typedRequest({ method: 'GET', path: '/me' })).rejects.toMatchObject(failure)
+  expect(getToken()).toBe('A')
+})
+
+describe('saved accounts', () => {
+  test('a stored token without an account gets a row of its own', async () => {
+    prefs = { token: 'old', accounts: [account(2, 'B')] }
+    await loadSavedAccounts()
+    expect(savedAccounts.value.map(({ id, nickname }) => [id, nickname])).toEqual([
+      [0, '上次登录的账号'],
+      [2, '玩家2'],
+    ])
+  })
+
+  test('an account saved while another is removed stays', async () => {
+    prefs = { token: 'B', accounts: [account(1, 'A'), account(2, 'B')] }
+    await loadSavedAccounts()
+    const removing = removeSavedAccount('B')
+    await saveAccount(account(3, 'C'))
+    await removing
+    expect(savedAccounts.value.map(({ id }) => id)).toEqual([3, 1])
+    expect(prefs.token).toBeNull()
+  })
+})
