@@ -1,5 +1,11 @@
 import type { LadderRung, RoomNetLease } from '@vostrala/api/records/net'
-import type { OverlayCommands, OverlayFinding, OverlayPeer, OverlayQuality, PeerTestReport } from '../../bridge'
+import type {
+  OverlayCommands,
+  OverlayFinding,
+  OverlayPeer,
+  OverlayQuality,
+  PeerTestReport,
+} from '../../bridge'
 
 export interface CoreSample {
   virtualIp: string | null

@@ -1,0 +1,48 @@
+const TAIL_LINES = 60
+const FRESH_MS = 30_000
+
+const bindFailure = /bind addr fail.*10049/
+const connectionTimeout =
+  /connect timeout|handshake timeout|reconn_tasks done,\s*reconn result:\s*some\(err\(tunnelerror\(/
+
+/**
+ * On some Windows machines the core can't bind its connections to the network device and then never reaches a
+ * peer. Its log shows both within a short time; either alone happens on healthy machines too.
+ */
+export class BindEvidence {
+  private pid = 0
+  private previousTail = new Set<string>()
+  private bindFailureAt: number | null = null
+  private connectionTimeoutAt: number | null = null
+
+  observe(pid: number, tail: string[], now: number) {
+    if (pid !== this.pid) {
+      this.clear()
+      this.pid = pid
+    }
+    const recent = tail.slice(-TAIL_LINES)
+    const fresh = recent
+      .filter((line) => !this.previousTail.has(line))
+      .join('\n')
+      .toLowerCase()
+    this.previousTail = new Set(recent)
+    if (bindFailure.test(fresh)) this.bindFailureAt = now
+    if (connectionTimeout.test(fresh)) this.connectionTimeoutAt = now
+  }
+
+  isConclusive(now: number): boolean {
+    return [this.bindFailureAt, this.connectionTimeoutAt].every((at) => at !== null && now - at <= FRESH_MS)
+  }
+
+  /** A peer was reached after all. */
+  refute() {
+    this.bindFailureAt = null
+    this.connectionTimeoutAt = null
+  }
+
+  clear() {
+    this.refute()
+    this.pid = 0
+    this.previousTail.clear()
+  }
+}

@@ -1,0 +1,194 @@
+import { EventEmitter } from 'node:events'
+import {
+  initialOverlayState,
+  type OverlayFinding,
+  type OverlayJoinReport,
+  type OverlayQualityRecord,
+  type OverlayState,
+  type OverlayTarget,
+  type OverlayTrace,
+} from '../../bridge'
+import type { OverlayBackend, OverlayHost } from './backend'
+import type { Clock } from './clock'
+import { OverlayHistory } from './history'
+import type { RunningCore } from './running-core'
+
+interface OverlayEvents {
+  state: [OverlayState]
+  report: [OverlayJoinReport]
+  trace: [OverlayTrace]
+  'diagnostic-quality': [OverlayQualityRecord]
+}
+
+const FIRST_RETRY_MS = 5_000
+const LONGEST_RETRY_MS = 60_000
+
+/** The pause after the nth failure in a row: 5 s three times, then doubled up to a minute. */
+export const backoffDelay = (failures: number) =>
+  Math.min(FIRST_RETRY_MS * 2 ** Math.max(failures - 3, 0), LONGEST_RETRY_MS)
+
+/**
+ * What one room network knows, and the few moves that every part of it shares. The reconcile step and its
+ * helpers work on this; `OverlayController` adds what the rest of the client may ask for.
+ */
+export class OverlayMachine extends EventEmitter<OverlayEvents> {
+  readonly backends: ReadonlyMap<string, OverlayBackend>
+  history: OverlayHistory
+
+  desired: OverlayTarget | null = null
+  running: RunningCore | null = null
+  /** Its start or stop is under way or failed, so a teardown has to stop it (again). */
+  startingBackend: OverlayBackend | null = null
+  state: OverlayState = { ...initialOverlayState }
+
+  /** Id of the helper repair that keeps all steps out. */
+  maintenance: string | null = null
+  /** Moves whenever running work may no longer be wanted: whoever waits compares it afterwards. */
+  targetGeneration = 0
+  attemptGeneration = -1
+  attemptStartedAt = 0
+
+  /** No start before this time. */
+  notBefore = 0
+  retryFailures = 0
+  /** A forced retry asks the next step to restart the core. */
+  restartRequested = false
+  /** Starting waits until the core's files are back. */
+  blockedByMissingBackend = false
+  /** Starting waits until the user has allowed the helper in the system settings. */
+  blockedBySystemApproval = false
+
+  statusRecoveryActive = false
+  statusRecoveryAttempts = 0
+  statusRecoveryExhausted = false
+  statusHealthySince: number | null = null
+
+  // Each remedy is tried once for a target; a second time would only hide that it doesn't help.
+  connectivityFallbackAttempted = false
+  connectivityFallbackArgs: string[] = []
+  connectivityFallbackProven = false
+  portConflictCleanupAttempted = false
+
+  /** The peer that the page chose for quality probes. */
+  qualityAnchor: { roomId: string; ip: string } | null = null
+  /** Keeps the room on its TCP relay after UDP proved lossy. */
+  qosFallbackLock: { roomId: string; until: number } | null = null
+
+  /** Runs the steps; calling it stops it. */
+  protected timer: (() => void) | null = null
+
+  constructor(
+    backends: OverlayBackend[],
+    readonly host: OverlayHost,
+    readonly clock: Clock,
+  ) {
+    super()
+    this.backends = new Map(backends.map((backend) => [backend.id, backend]))
+    this.history = new OverlayHistory(clock)
+  }
+
+  /** Whole milliseconds: many of the times counted here end up in reports. */
+  now(): number {
+    return Math.round(this.clock.now())
+  }
+
+  /** Taken before a wait; tells after it whether target, retry and maintenance are still as they were. */
+  watchGeneration(): () => boolean {
+    const generation = this.targetGeneration
+    return () => generation === this.targetGeneration
+  }
+
+  /** A listener that throws (a window just closing) must not be taken for a failure of the network. */
+  protected publish<Name extends keyof OverlayEvents>(name: Name, payload: OverlayEvents[Name][0]) {
+    try {
+      ;(this as EventEmitter).emit(name, payload)
+    } catch (error) {
+      console.warn(
+        name === 'trace' ? '[overlay] 复盘事件转交失败' : `[overlay] ${name} listener failed`,
+        error,
+      )
+    }
+  }
+
+  update(patch: Partial<OverlayState>) {
+    const next = { ...this.state, ...patch }
+    this.history.state(this.state, next)
+    this.state = next
+    this.publish('state', next)
+  }
+
+  /** The findings of the state with these in place of earlier ones that say the same. */
+  withFindings(findings: OverlayFinding[]): OverlayFinding[] {
+    const codes = new Set(findings.map((finding) => finding.code))
+    return [...this.state.diagnostics.filter((finding) => !codes.has(finding.code)), ...findings]
+  }
+
+  resetState() {
+    this.state = { ...initialOverlayState }
+    this.publish('state', this.state)
+  }
+
+  trace(
+    name: string,
+    data: Record<string, unknown> = {},
+    roomId = this.desired?.roomId ?? this.state.roomId,
+  ) {
+    if (!roomId) return
+    this.publish('trace', {
+      roomId,
+      kind: `net.${name}`,
+      at: new Date(this.clock.wall()).toISOString(),
+      data,
+    })
+  }
+
+  report(report: OverlayJoinReport) {
+    this.publish('report', report)
+  }
+
+  qualityMeasured(record: OverlayQualityRecord) {
+    this.publish('diagnostic-quality', record)
+  }
+
+  /** The same fact for the history and for those who follow along. */
+  note(name: string, data: Record<string, unknown>) {
+    this.history.event(name, data)
+    this.trace(name, data)
+  }
+
+  /** Stops the core, or what a failed start or stop left of one. Throws when that can't be confirmed. */
+  async teardown() {
+    const backend = this.running?.backend ?? this.startingBackend
+    if (!backend) return
+    this.running = null
+    this.startingBackend = backend
+    this.history.endStep('stopped')
+    this.history.step('core_stop')
+    try {
+      await backend.stop()
+    } catch (error) {
+      this.history.endStep('failed')
+      throw error
+    }
+    this.startingBackend = null
+    this.history.endStep('completed')
+  }
+
+  backoff() {
+    this.retryFailures += 1
+    this.notBefore = this.now() + backoffDelay(this.retryFailures)
+  }
+
+  /** The next step may start a core, whatever held it back. */
+  liftPauses() {
+    this.notBefore = 0
+    this.retryFailures = 0
+    this.blockedByMissingBackend = false
+    this.blockedBySystemApproval = false
+  }
+
+  stopTimer() {
+    this.timer?.()
+    this.timer = null
+  }
+}

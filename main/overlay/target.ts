@@ -1,0 +1,41 @@
+import type { OverlayTarget, TransportProto } from '../../bridge'
+
+/** What makes a target another one. Everything else of a lease may change under a running core. */
+export interface TargetTraits {
+  roomId: string
+  provider: string
+  epoch: number
+  forcedRelay: boolean
+  latencyFirst: boolean
+  transportProto: TransportProto
+  customArgs: string
+}
+
+export const traitsOf = ({ roomId, lease, ...choices }: OverlayTarget): TargetTraits => ({
+  roomId,
+  provider: lease.provider,
+  epoch: lease.epoch,
+  forcedRelay: lease.transport.forced_relay === true,
+  latencyFirst: choices.latencyFirst === true,
+  transportProto: choices.transportProto ?? 'auto',
+  customArgs: choices.customArgs?.trim() ?? '',
+})
+
+/** The names of the traits in which a core (or a target) differs from what is wanted. */
+export function changedTraits(before: TargetTraits, wanted: TargetTraits): (keyof TargetTraits)[] {
+  return (Object.keys(wanted) as (keyof TargetTraits)[]).filter((trait) => before[trait] !== wanted[trait])
+}
+
+export function sameOverlayTarget(a: OverlayTarget | null, b: OverlayTarget | null): boolean {
+  if (!a || !b) return a === b
+  return changedTraits(traitsOf(a), traitsOf(b)).length === 0
+}
+
+/** JSON with sorted keys: equal texts mean equal values, in whatever order the server wrote them. */
+export function stableJson(value: unknown): string {
+  return JSON.stringify(value, (_key, inner: unknown) =>
+    inner && typeof inner === 'object' && !Array.isArray(inner)
+      ? Object.fromEntries(Object.entries(inner).toSorted(([a], [b]) => a.localeCompare(b)))
+      : inner,
+  )
+}

@@ -1,0 +1,59 @@
+import { randomUUID } from 'node:crypto'
+import type { RepairResult } from '../../bridge'
+import { createBarrier } from './barrier'
+import type { OverlayController } from './controller'
+import type { MaintenanceRelease } from './reconcile-loop'
+
+type Repair<Args extends unknown[]> = (...args: Args) => Promise<RepairResult>
+
+/** Puts a repair of the helper into a maintenance of every controller. Callers during one repair share it. */
+export function runMaintenanceAcross<Args extends unknown[]>(
+  controllers: Pick<OverlayController, 'beginMaintenance'>[],
+  repair: Repair<Args>,
+): Repair<Args> {
+  let running: Promise<RepairResult> | null = null
+
+  async function run(args: Args): Promise<RepairResult> {
+    const id = randomUUID()
+    // Without a helper no core can be stopped, and the step that tries it fails the first request for maintenance.
+    // Just then the repair is needed, so it asks again: by now no step is under way.
+    const entries = await Promise.allSettled(
+      controllers.map((controller) =>
+        controller.beginMaintenance(id).catch(() => controller.beginMaintenance(id)),
+      ),
+    )
+    const releases = entries.flatMap((entry) => (entry.status === 'fulfilled' ? entry.value : []))
+    const refusal = entries.find((entry) => entry.status === 'rejected')
+    if (refusal) {
+      await releaseAll(releases, { ok: false, stage: 'client' }).catch(() => {})
+      throw refusal.reason
+    }
+    let result: RepairResult = { ok: false, stage: 'client' }
+    try {
+      result = await repair(...args)
+    } finally {
+      const released = releaseAll(releases, result)
+      // A failed repair says more than what follows from it.
+      await (result.ok ? released : released.catch(() => {}))
+    }
+    return result
+  }
+
+  return (...args) =>
+    (running ??= run(args).finally(() => {
+      running = null
+    }))
+}
+
+async function releaseAll(releases: MaintenanceRelease[], result: RepairResult) {
+  const barrier = createBarrier(releases.length)
+  const outcomes = await Promise.allSettled(releases.map((release) => release(result, barrier)))
+  const failure = outcomes.find((outcome) => outcome.status === 'rejected')
+  if (failure) throw failure.reason
+}
+
+/** At quit: every core down first, then the clean-up that ends the connection they share. */
+export async function shutdownTogether(controllers: OverlayController[], limitMs: number): Promise<void> {
+  const barrier = createBarrier(controllers.length)
+  await Promise.all(controllers.map((controller) => controller.shutdown(limitMs, barrier)))
+}
