@@ -1,0 +1,95 @@
+import type { FeatureFlags } from '@vostrala/api/records/session'
+import type { Catalog } from './domains/catalog'
+import type { Entry } from './domains/rooms/entry'
+import type { OAuth } from './domains/oauth'
+import type { Orders } from './domains/orders'
+import type { Qr } from './domains/qr'
+import type { Realname } from './domains/realname'
+import type { Releases } from './domains/releases'
+import type { Repairs } from './domains/repairs'
+import type { Rewards } from './domains/rewards'
+import type { Support } from './domains/support'
+import type { Telemetry } from './domains/telemetry'
+import type { Faults } from './http/faults'
+import type { Journal } from './http/journal'
+import type { Frame } from './socket/hub'
+import type { World } from './world'
+import { currentTotpCode } from './world/totp'
+
+interface ControlParts {
+  world: World
+  faults: Faults
+  journal: Journal
+  setDown: (down: boolean) => void
+  rotateNetwork: (roomId: number) => void
+  reports: Record<string, unknown>[]
+  qr: Qr
+  oauth: OAuth
+  realname: Realname
+  rooms: Entry
+  orders: Orders
+  rewards: Rewards
+  support: Support
+  catalog: Catalog
+  releases: Releases
+  repairs: Repairs
+  telemetry: Telemetry
+}
+
+/** What tests and start scripts may do with the platform behind the client's back. */
+export function createControls(parts: ControlParts) {
+  const { world, faults, journal, setDown, rotateNetwork, reports, rooms, orders } = parts
+  const { fail, hang, slow, clear } = faults
+  const { qr, oauth, realname, rewards, support, catalog, releases, repairs, telemetry } = parts
+  return {
+    /** Sends any frame to every client of the user. */
+    push: (userId: number, frame: Frame) => world.hub.push(userId, frame),
+    /** Closes the user's sockets with a code of the realtime service. */
+    closeSocket: (userId: number, code: number, reason?: string) => world.hub.close(userId, code, reason),
+    isConnected: (userId: number) => world.hub.isOnline(userId),
+    /** Ends all logins of the user, as a changed password elsewhere does. */
+    revoke(userId: number, message = '登录已失效，请重新登录') {
+      world.logins.revoke(userId, message)
+      world.hub.close(userId, 4003, message)
+    },
+
+    /** Trouble for the next calls of a route like "POST /orders"; `clear` ends it. */
+    next: { fail, hang, slow, clear },
+    /** Unreachable at the same address until `up`. */
+    down: () => setDown(true),
+    up: () => setDown(false),
+    /** The last requests, oldest first, with what they carried and how they were answered. */
+    requests: journal.requests,
+
+    /** Moves the server's clock forward by milliseconds. */
+    jumpClock: world.clock.jump,
+    /** The code that was last sent to a phone number or e-mail address. */
+    sentCode: world.codes.last,
+    /** A code from the user's authenticator that hasn't been used yet. */
+    totpCode(userId: number): string {
+      const totp = world.user(userId)?.totp
+      if (!totp) throw new Error(`user ${userId} has no authenticator`)
+      return currentTotpCode(totp.secret, totp.usedStep, world.clock.now())
+    },
+    setFeature(name: keyof FeatureFlags, on: boolean) {
+      world.settings.features[name] = on
+    },
+    requireCaptcha: (on: boolean) => void (world.settings.captcha = on),
+    setRealnameKind: (kind: 'two-factor' | 'face') => void (world.settings.realname = kind),
+
+    qr,
+    oauth,
+    realname,
+    rooms: { ...rooms, rotateNetwork },
+    pay: (orderNo: string) => void orders.pay(orderNo),
+    rewards,
+    support,
+    catalog,
+    releases,
+    repairs,
+    telemetry,
+    diagnosticReports: reports,
+  }
+}
+
+export type Controls = ReturnType<typeof createControls>

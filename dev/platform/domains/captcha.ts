@@ -1,0 +1,61 @@
+import { readFile } from 'node:fs/promises'
+import { createRequire } from 'node:module'
+import Cap from '@cap.js/server'
+import { Reply, type Call } from '../http/call'
+import { refuse } from '../http/refusal'
+import type { Routes } from '../http/routes'
+import type { World } from '../world'
+
+/** Solved by plain script in well under a second, which is what tests have; the default takes it a minute. */
+const CHALLENGE = { challengeCount: 12, challengeSize: 32, challengeDifficulty: 3 }
+
+const solver = createRequire(import.meta.url).resolve('@cap.js/wasm/browser/cap_wasm_bg.wasm')
+
+function createCap() {
+  const events = ['beforeExit', 'SIGINT', 'SIGTERM', 'SIGQUIT'] as const
+  const before = events.map((event) => new Set(process.listeners(event as 'SIGINT')))
+  const cap = new Cap({ noFSState: true })
+  // The library ends the whole process on signals; whoever runs this server has more to shut down.
+  events.forEach((event, index) => {
+    for (const listener of process.listeners(event as 'SIGINT')) {
+      if (!before[index]?.has(listener)) process.removeListener(event, listener)
+    }
+  })
+  return cap
+}
+
+export interface Captcha {
+  /** Refuses a protected call without a fresh proof of work, while proofs are required. */
+  demand(call: Call): Promise<void>
+}
+
+export function captchaRoutes(world: World, api: Routes, site: Routes): Captcha {
+  const cap = createCap()
+
+  api.open('GET /public/captcha', (call) => ({
+    required: world.settings.captcha,
+    provider: 'cap',
+    endpoint: `${call.origin}/captcha/`,
+  }))
+  site.open('POST /captcha/challenge', () => cap.createChallenge(CHALLENGE))
+  site.open(
+    'GET /captcha/wasm',
+    async () => new Reply(200, { 'Content-Type': 'application/wasm' }, await readFile(solver)),
+  )
+  site.open('POST /captcha/redeem', async ({ body }) => {
+    const result = await cap.redeemChallenge({
+      token: String(body.token ?? ''),
+      solutions: Array.isArray(body.solutions) ? body.solutions : [],
+    })
+    // The library knows only the machine's clock, while callers compare with this server's Date.
+    return result.expires ? { ...result, expires: result.expires + world.clock.offset } : result
+  })
+
+  return {
+    async demand(call) {
+      if (!world.settings.captcha) return
+      const { success } = await cap.validateToken(call.text('captcha_token'))
+      if (!success) refuse(400, 'captcha_required', '请先完成人机校验')
+    },
+  }
+}

@@ -1,0 +1,170 @@
+import type { CheckinReward, CheckinStatus } from '@vostrala/api/records/clubs'
+import { refuse } from '../../http/refusal'
+import type { World } from '../../world'
+import { chinaDay, DAY } from '../../world/clock'
+import { checkinKey, type Campaign } from '../../world/clubs'
+import type { User } from '../../world/people'
+import type { Thread } from '../../world/threads'
+import { membershipState } from './access'
+
+interface Reward extends CheckinReward {
+  user_id: number
+  club_id: number
+  /** 0 for a monthly milestone. */
+  campaign_id: number
+}
+
+const milestones = [
+  { days: 7, quantity: 1 },
+  { days: 15, quantity: 2 },
+  { days: 25, quantity: 3 },
+]
+
+/** Daily check-in of each club: the days, the month's milestones and what campaigns give. */
+export function createCheckins(world: World) {
+  const rewards: Reward[] = []
+  const today = () => chinaDay(world.clock.now())
+
+  function daysOf(userId: number, clubId: number): Set<string> {
+    const key = checkinKey(userId, clubId)
+    const days = world.checkins.get(key) ?? new Set<string>()
+    world.checkins.set(key, days)
+    return days
+  }
+
+  /** Consecutive days up to the given one; today may still be missing. */
+  function streak(days: Set<string>): number {
+    let count = 0
+    let at = world.clock.now() - (days.has(today()) ? 0 : DAY)
+    for (; days.has(chinaDay(at)); at -= DAY) count++
+    return count
+  }
+
+  function progress(campaign: Campaign, userId: number): number {
+    const days = daysOf(userId, campaign.club_id)
+    const from = chinaDay(Date.parse(campaign.starts_at))
+    return campaign.streak_mode === 'cumulative'
+      ? [...days].filter((day) => day >= from).length
+      : streak(days)
+  }
+
+  function grant(user: User, clubId: number, part: Partial<Reward>): Reward {
+    const reward: Reward = {
+      id: world.nextId(),
+      user_id: user.id,
+      club_id: clubId,
+      campaign_id: 0,
+      kind: 'voucher',
+      state: 'issued',
+      quantity: 1,
+      reward_name: '平台日卡',
+      campaign_title: '',
+      month: today().slice(0, 7),
+      milestone_days: 0,
+      blocked_reason: '',
+      ...part,
+    }
+    rewards.push(reward)
+    if (reward.kind === 'voucher') {
+      world.ticketBatches.push({
+        id: world.nextId(),
+        user_id: user.id,
+        source: reward.campaign_id ? 'campaign' : 'monthly',
+        source_club_name: world.club(clubId)?.name ?? '',
+        quantity: reward.quantity,
+        remaining: reward.quantity,
+        expires_at: world.clock.iso(30 * DAY),
+      })
+    }
+    return reward
+  }
+
+  function earned(user: User, clubId: number, monthly: number): Reward[] {
+    const reached = milestones
+      .filter(({ days }) => days === monthly)
+      .map(({ days, quantity }) => grant(user, clubId, { milestone_days: days, quantity }))
+    const completed = world.campaigns
+      .filter((campaign) => campaign.club_id === clubId && campaign.status === 'published')
+      .filter((campaign) => progress(campaign, user.id) >= campaign.target_days)
+      .filter((campaign) => !rewards.some((r) => r.campaign_id === campaign.id && r.user_id === user.id))
+      .map((campaign) =>
+        grant(user, clubId, {
+          campaign_id: campaign.id,
+          kind: campaign.reward_kind,
+          state: campaign.reward_kind === 'voucher' ? 'issued' : 'pending',
+          quantity: campaign.reward_quantity,
+          reward_name: campaign.reward_name,
+          campaign_title: campaign.title,
+        }),
+      )
+    return [...reached, ...completed]
+  }
+
+  const monthly = (days: Set<string>) => [...days].filter((day) => day.startsWith(today().slice(0, 7)))
+
+  return {
+    rewards,
+    progress,
+    status(user: User, clubId: number): CheckinStatus {
+      const days = daysOf(user.id, clubId)
+      const inMonth = monthly(days)
+      return {
+        enabled: world.settings.features.club_checkins,
+        can_checkin: membershipState(world, user.id, clubId) === 'active',
+        checked_today: days.has(today()),
+        month: today().slice(0, 7),
+        today: today(),
+        days: inMonth,
+        monthly_count: inMonth.length,
+        current_streak: streak(days),
+        monthly_rewards: milestones,
+        pending_voucher_rewards: 0,
+        rewards: rewards.filter((entry) => entry.user_id === user.id && entry.club_id === clubId).slice(-100),
+        server_time: world.clock.iso(),
+      }
+    },
+    /** Refuses a check-in that can't count. */
+    check(user: User, thread: Thread) {
+      if (thread.kind !== 'club_service' || thread.member_user_id !== user.id) {
+        refuse(400, 'checkin_wrong_place', '请在自己的管家会话里签到')
+      }
+      if (membershipState(world, user.id, thread.club_id ?? 0) !== 'active') {
+        refuse(403, 'club_membership_required', '仅限本俱乐部有效会员签到')
+      }
+    },
+    record(user: User, clubId: number) {
+      const days = daysOf(user.id, clubId)
+      const recorded = !days.has(today())
+      days.add(today())
+      const count = monthly(days).length
+      const won = recorded ? earned(user, clubId, count) : []
+      return {
+        result: {
+          recorded,
+          day: today(),
+          monthly_count: count,
+          current_streak: streak(days),
+          rewards: won.map(({ id, quantity, kind, reward_name, state }) => ({
+            id,
+            quantity,
+            kind,
+            name: reward_name,
+            state,
+          })),
+        },
+        greeting: recorded ? '早点休息，明天见。' : '',
+        rewards: won
+          .filter((reward) => reward.kind === 'content')
+          .map((reward) => ({
+            club_id: clubId,
+            reward_id: reward.id,
+            reward_name: reward.reward_name,
+            text: `恭喜，你完成了「${reward.campaign_title}」`,
+            phase: 'invitation',
+          })),
+      }
+    },
+  }
+}
+
+export type Checkins = ReturnType<typeof createCheckins>

@@ -1,0 +1,183 @@
+import type * as Records from '@vostrala/api/records/clubs'
+import type { Call } from '../../http/call'
+import { refuse, refuseField } from '../../http/refusal'
+import type { Routes } from '../../http/routes'
+import type { World } from '../../world'
+import type { Club, Gathering } from '../../world/clubs'
+import type { User } from '../../world/people'
+import type { Chat } from '../chat/service'
+import { gameExp, titleFields } from '../person'
+import { threadFor } from '../chat/threads'
+import { onlineCount } from './access'
+import type { Checkins } from './checkins'
+
+interface Application extends Records.ClubApplication {
+  user_id: number
+}
+
+export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Checkins) {
+  const applications: Application[] = []
+  const find = (call: Call) => world.club(call.id()) ?? refuse(404, 'club_not_found', '俱乐部不存在')
+
+  function view(club: Club): Records.Club & { slug: string } {
+    const { id, slug, name, description, avatar_url, theme_color, background_url, banner_url } = club
+    return {
+      id,
+      slug,
+      name,
+      description,
+      avatar_url,
+      theme_color,
+      background_url,
+      banner_url,
+      tags: club.tags,
+      links: club.links,
+      announcement: club.announcement,
+      member_count: world.memberships.filter((entry) => entry.club_id === club.id).length,
+      online_count: onlineCount(world, club.id),
+    }
+  }
+
+  api.signedIn('GET /clubs', (call) => {
+    const keyword = call.query.get('keyword') ?? ''
+    return call.page(world.clubs.filter((club) => club.name.includes(keyword)).map(view), 100)
+  })
+
+  api.signedIn('GET /clubs/{id}', (call) => ({ club: view(find(call)) }))
+
+  api.signedIn('GET /clubs/{id}/pricing', (call): Records.ClubPricing => {
+    const { price_cents, list_price_cents, promo_label, promo_ends_at } = find(call)
+    return { membership: { price_cents, list_price_cents, promo_label, promo_ends_at } }
+  })
+
+  api.signedIn('GET /clubs/{id}/room-events', (call) => ({
+    items: world.events
+      .filter((event) => event.club_id === call.id() && event.status !== 'ended')
+      .map(({ id, title, game }) => ({ id, title, game })),
+  }))
+
+  function gatheringView(gathering: Gathering, user: User): Records.ClubGathering {
+    const { people, ...shown } = gathering
+    const host = world.user(gathering.host_user_id)
+    return {
+      ...shown,
+      joined: people.size,
+      joined_by_me: people.has(user.id),
+      host_nickname: host?.nickname ?? '',
+      host_game_exp: gameExp(host, gathering.game),
+      host_medal_name: host ? titleFields(world, host, gathering.game).medal_name : '',
+    }
+  }
+
+  api.signedIn('GET /clubs/{id}/gatherings', (call, user) => ({
+    items: world.gatherings
+      .filter((gathering) => gathering.club_id === call.id())
+      .map((gathering) => gatheringView(gathering, user)),
+  }))
+
+  function gathering(call: Call): Gathering {
+    const found = world.gatherings.find((entry) => entry.id === call.id('gatheringID'))
+    return found ?? refuse(404, 'gathering_not_found', '组局不存在')
+  }
+
+  api.signedIn('POST /clubs/{id}/gatherings/{gatheringID}/join', (call, user) => {
+    const found = gathering(call)
+    if (!world.membership(user.id, found.club_id))
+      refuse(403, 'club_membership_required', '加入俱乐部后可以报名')
+    if (found.people.size >= found.max_players) refuse(400, 'gathering_full', '这局已经满员')
+    found.people.add(user.id)
+    return gatheringView(found, user)
+  })
+
+  api.signedIn('POST /clubs/{id}/gatherings/{gatheringID}/leave', (call, user) => {
+    const found = gathering(call)
+    found.people.delete(user.id)
+    return gatheringView(found, user)
+  })
+
+  api.signedIn('GET /club-applications', (_call, user) => ({
+    items: applications.filter((entry) => entry.user_id === user.id),
+  }))
+
+  api.signedIn('POST /club-applications', (call, user) => {
+    if (!user.realname_verified) refuse(400, 'realname_required', '实名认证后可以申请')
+    if (!call.text('club_name')) refuseField('club_name', '请填写俱乐部名称')
+    const application: Application = {
+      id: world.nextId(),
+      user_id: user.id,
+      club_name: call.text('club_name'),
+      status: 'pending',
+      created_at: world.clock.iso(),
+    }
+    applications.push(application)
+    return application
+  })
+
+  api.signedIn('GET /clubs/{id}/checkin', (call, user) => checkins.status(user, find(call).id))
+  // Every reward is credited with its check-in, so nothing ever waits to be claimed here.
+  api.signedIn('POST /clubs/{id}/checkin/claim', () => ({}))
+
+  api.signedIn('GET /clubs/{id}/campaigns', (call, user) => {
+    const club = find(call)
+    const entries = world.campaigns
+      .filter((campaign) => campaign.club_id === club.id)
+      .map((campaign): Records.CheckinCampaignEntry => {
+        const current = checkins.progress(campaign, user.id)
+        const reward = checkins.rewards.find((r) => r.campaign_id === campaign.id && r.user_id === user.id)
+        const { can_checkin } = checkins.status(user, club.id)
+        return {
+          campaign,
+          progress: { current, complete: current >= campaign.target_days, failed: false },
+          reward: reward ? { ...reward, fulfillment_note: '' } : null,
+          participant: current > 0,
+          eligible: can_checkin,
+          reason: can_checkin ? '' : '仅限本俱乐部有效会员参加',
+        }
+      })
+    return call.page(entries, 10)
+  })
+
+  const content = '兑换码 FIRE-2024-CAPE，领取地址 https://www.vostrala.com/cape'
+  const claimUrl = 'https://www.vostrala.com/cape'
+
+  function contentReward(call: Call, user: User) {
+    const reward = checkins.rewards.find((r) => r.id === call.id('rewardID') && r.user_id === user.id)
+    if (!reward) refuse(404, 'reward_not_found', '奖励不存在')
+    const { reward_name, state } = reward
+    const issued = state === 'issued'
+    const campaign = world.campaigns.find((entry) => entry.id === reward.campaign_id)
+    return {
+      reward,
+      detail: {
+        id: reward.id,
+        reward_name,
+        state,
+        content: issued ? content : '',
+        claim_url: issued ? claimUrl : '',
+        claim_link_offsets: issued ? [content.indexOf(claimUrl)] : [],
+        claim_ends_at: campaign?.claim_ends_at ?? null,
+      },
+    }
+  }
+
+  api.signedIn('GET /clubs/{id}/checkin/rewards/{rewardID}', (call, user) => ({
+    reward: contentReward(call, user).detail,
+  }))
+
+  api.signedIn('POST /clubs/{id}/checkin/rewards/{rewardID}/claim', (call, user) => {
+    const { reward } = contentReward(call, user)
+    if (reward.state !== 'pending') return { reward: contentReward(call, user).detail, messages: [] }
+    reward.state = 'issued'
+    const thread = threadFor(world, 'club_service', { club_id: reward.club_id, member_user_id: user.id })
+    const say = (kind: string, payload: Record<string, unknown>, sender: number | null) =>
+      chat.post(thread, { kind, payload, sender_user_id: sender })
+    const { id: reward_id, club_id, reward_name } = reward
+    return {
+      reward: contentReward(call, user).detail,
+      messages: [
+        say('checkin_claim', { text: `确认领取「${reward_name}」` }, user.id),
+        say('checkin_reward', { club_id, reward_id, reward_name, text: '奖励已发放', phase: 'issued' }, null),
+      ],
+    }
+  })
+}

@@ -1,0 +1,97 @@
+import { randomBytes } from 'node:crypto'
+import type { World } from '../world'
+import { DAY } from '../world/clock'
+import { platformPrices, type GiftBatch } from '../world/commerce'
+
+/** What purchases, codes and tickets turn into. */
+
+function tellMembership(world: World, userId: number) {
+  world.hub.push(userId, { type: 'push.membership' })
+}
+
+/** Adds days to the running membership, or starts one; answers its new end. */
+export function grantMembership(world: World, userId: number, clubId: number, days: number): string {
+  const now = world.clock.now()
+  let entry = world.membership(userId, clubId)
+  if (!entry) {
+    entry = {
+      club_id: clubId,
+      user_id: userId,
+      access_until: null,
+      joined_at: world.clock.iso(),
+      banned_at: null,
+    }
+    world.memberships.push(entry)
+  }
+  const from = Math.max(now, Date.parse(entry.access_until ?? '') || 0)
+  entry.access_until = new Date(from + days * DAY).toISOString()
+  tellMembership(world, userId)
+  return entry.access_until
+}
+
+const usable = (world: World, userId: number) =>
+  world.ticketBatches
+    .filter((batch) => batch.user_id === userId && batch.remaining > 0)
+    .filter((batch) => !batch.expires_at || batch.expires_at > world.clock.iso())
+    .sort((one, other) => (one.expires_at || '9').localeCompare(other.expires_at || '9'))
+
+export function ticketBalance(world: World, userId: number): number {
+  return usable(world, userId).reduce((sum, batch) => sum + batch.remaining, 0)
+}
+
+function enterTicketChange(world: World, user_id: number, delta: number, note: string, target = '') {
+  world.ticketEntries.unshift({
+    id: world.nextId(),
+    user_id,
+    delta,
+    note,
+    created_at: world.clock.iso(),
+    source_club_name: '',
+    target_club_name: target,
+  })
+  const domains = ['ticket-status', 'ticket-ledger', 'ticket-batches']
+  world.hub.push(user_id, { type: 'push.resources', domains })
+}
+
+export function grantTickets(world: World, userId: number, quantity: number, source: string, note: string) {
+  world.ticketBatches.unshift({
+    id: world.nextId(),
+    user_id: userId,
+    source,
+    source_club_name: '',
+    quantity,
+    remaining: quantity,
+    expires_at: '',
+  })
+  enterTicketChange(world, userId, quantity, note)
+}
+
+/** Takes the tickets that end first. */
+export function spendTickets(world: World, userId: number, quantity: number, clubName: string) {
+  let left = quantity
+  for (const batch of usable(world, userId)) {
+    const taken = Math.min(batch.remaining, left)
+    batch.remaining -= taken
+    left -= taken
+  }
+  enterTicketChange(world, userId, -quantity, '兑换会员', clubName)
+}
+
+export function grantGiftCodes(world: World, userId: number, quantity: number, orderNo: string): GiftBatch {
+  const batch: GiftBatch = {
+    id: world.nextId(),
+    user_id: userId,
+    order_no: orderNo,
+    days: 30,
+    max_price_cents: platformPrices.membership.list_price_cents,
+    created_at: world.clock.iso(),
+    codes: Array.from({ length: quantity }, () => ({
+      id: world.nextId(),
+      code: `GIFT-${randomBytes(2).toString('hex')}-${randomBytes(2).toString('hex')}`.toUpperCase(),
+      status: 'valid',
+      expires_at: world.clock.iso(7 * DAY),
+    })),
+  }
+  world.gifts.unshift(batch)
+  return batch
+}

@@ -1,0 +1,113 @@
+import { randomBytes } from 'node:crypto'
+import type { Order as OrderView, OrderCreated, PlatformPricing } from '@vostrala/api/records/commerce'
+import { site } from '@vostrala/site'
+import type { Call } from '../http/call'
+import { refuse } from '../http/refusal'
+import type { Routes } from '../http/routes'
+import type { World } from '../world'
+import { paymentMethods, platformPrices, type Order } from '../world/commerce'
+import type { User } from '../world/people'
+import { grantGiftCodes, grantMembership, grantTickets, ticketBalance } from './grants'
+
+const MAXIMUM = { membership: 3, ticket: 24, gift_code: 24 }
+
+/** Buying, up to the moment when the payment gateway reports back. */
+export function createOrders(world: World, api: Routes) {
+  const own = (call: Call, user: User): Order => {
+    const order = world.orders.get(call.param('orderNo'))
+    return order?.user_id === user.id ? order : refuse(404, 'order_not_found', '订单不存在')
+  }
+
+  /** What the gateway does once the money has arrived. */
+  function pay(orderNo: string): Order {
+    const order = world.orders.get(orderNo) ?? refuse(404, 'order_not_found', '订单不存在')
+    if (order.status !== 'pending') return order
+    order.status = 'paid'
+    const { user_id, club_id, quantity } = order
+    if (order.kind === 'membership' && club_id) grantMembership(world, user_id, club_id, quantity * 30)
+    else if (order.kind === 'ticket') grantTickets(world, user_id, quantity, 'purchase', '购买日卡')
+    else grantGiftCodes(world, user_id, quantity, orderNo)
+    return order
+  }
+
+  /** The address of the gateway's page, which names the way back to us. */
+  function checkoutUrl(order: Order, origin: string): string {
+    const url = new URL(`${site.paymentGateway}/gateway.do`)
+    url.search = new URLSearchParams({
+      method: 'alipay.trade.page.pay',
+      sign_type: 'RSA2',
+      sign: order.receipt,
+      return_url: `${origin}/api/v1/pay/return/alipay/main?receipt=${order.receipt}`,
+      biz_content: JSON.stringify({
+        out_trade_no: order.order_no,
+        product_code: 'FAST_INSTANT_TRADE_PAY',
+        total_amount: (order.amount_cents / 100).toFixed(2),
+        subject: '沃斯拉',
+      }),
+    }).toString()
+    return url.href
+  }
+
+  api.signedIn('GET /pricing', (_call, user): PlatformPricing => ({
+    ...platformPrices,
+    ticket_balance: ticketBalance(world, user.id),
+  }))
+  api.signedIn('GET /payment-methods', () => ({ items: paymentMethods }))
+
+  api.signedIn('POST /orders', (call, user): OrderCreated => {
+    const kind = call.text('kind') as Order['kind']
+    const quantity = call.number('quantity') ?? 1
+    const method = paymentMethods.find(
+      (entry) =>
+        entry.gateway === call.text('gateway') && [entry.code, ''].includes(call.text('account_code')),
+    )
+    if (!(kind in MAXIMUM) || !method) refuse(400, 'invalid_argument', '订单内容不合法')
+    if (quantity < 1 || quantity > MAXIMUM[kind]) refuse(400, 'quantity_out_of_range', '购买数量不合法')
+    if (user.phone && !user.realname_verified) refuse(400, 'realname_required', '支付前需要先完成实名认证')
+    const club = world.club(call.number('club_id'))
+    if (kind === 'membership' && !club) refuse(404, 'club_not_found', '俱乐部不存在')
+    const price = kind === 'ticket' ? platformPrices.ticket : (club ?? platformPrices.membership)
+    const order: Order = {
+      order_no: `VSL${world.clock.now()}${randomBytes(3).toString('hex').toUpperCase()}`,
+      user_id: user.id,
+      kind,
+      club_id: club?.id ?? null,
+      quantity,
+      amount_cents: price.price_cents * quantity,
+      gateway: method.gateway,
+      status: 'pending',
+      receipt: randomBytes(32).toString('base64url'),
+      created_at: world.clock.iso(),
+    }
+    world.orders.set(order.order_no, order)
+    const toPay =
+      method.gateway === 'alipay'
+        ? { redirect_url: checkoutUrl(order, call.origin) }
+        : method.gateway === 'wechat'
+          ? { qr_code: `weixin://wxpay/bizpayurl?pr=${order.order_no}` }
+          : {}
+    return { order: { order_no: order.order_no, status: order.status }, pay: toPay }
+  })
+
+  api.signedIn('GET /orders/{orderNo}', (call, user): OrderView => {
+    const { order_no, status } = own(call, user)
+    return { order: { order_no, status }, ticket_balance: ticketBalance(world, user.id) }
+  })
+
+  api.signedIn('POST /orders/{orderNo}/cancel', (call, user) => {
+    const order = own(call, user)
+    if (order.status === 'pending') order.status = 'closed'
+    return {}
+  })
+
+  api.signedIn('POST /orders/{orderNo}/simulate-payment', (call, user) => {
+    const order = own(call, user)
+    if (order.gateway !== 'sandbox') refuse(400, 'not_a_test_order', '只有测试订单可以模拟付款')
+    pay(order.order_no)
+    return {}
+  })
+
+  return { pay }
+}
+
+export type Orders = ReturnType<typeof createOrders>

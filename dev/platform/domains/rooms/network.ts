@@ -1,0 +1,152 @@
+import { createHash } from 'node:crypto'
+import type { LadderRung, NetQualityRows, RoomNetLease } from '@vostrala/api/records/net'
+import type { Call } from '../../http/call'
+import { refuse } from '../../http/refusal'
+import type { Routes } from '../../http/routes'
+import type { World } from '../../world'
+import { MINUTE } from '../../world/clock'
+import type { User } from '../../world/people'
+import type { Room, Seat } from '../../world/rooms'
+import { teammateOf, type NetworkPeer } from '../../world/teammates'
+import { memberIds, seatedRoom } from './lookup'
+import type { RoomPushes } from './pushes'
+
+/** What can build our networks, the one to prefer first. */
+const BACKENDS = ['zivevu', 'mock']
+
+/** Who answers in the networks on which clients test themselves. */
+export const TEST_PEER = '10.126.127.1'
+const LEASE_LIFE = 10 * MINUTE
+
+function ladder(forced: boolean): LadderRung[] {
+  const relays: LadderRung[] = [
+    { name: 'udp-relay', peers: ['udp://relay-1.vostrala.com:11010'], relay: 'force', proto: 'udp' },
+    { name: 'tcp-relay', peers: ['tcp://relay-1.vostrala.com:11010'], relay: 'force', proto: 'tcp' },
+  ]
+  const direct = {
+    name: 'direct',
+    peers: ['udp://entry-1.vostrala.com:11010', 'tcp://entry-1.vostrala.com:11010'],
+    timeout_ms: 20_000,
+  }
+  return forced ? relays : [direct, ...relays]
+}
+
+/** What the net core needs to join one network; everybody of a network gets the same name and secret. */
+export function createLease(
+  world: World,
+  { provider, network, epoch, forced }: { provider: string; network: string; epoch: number; forced: boolean },
+  user: User,
+): RoomNetLease {
+  return {
+    provider,
+    epoch,
+    config: {
+      network_name: network,
+      network_secret: createHash('sha256').update(`local/${network}`).digest('hex'),
+      hostname: user.nickname,
+    },
+    transport: { ladder: ladder(forced), forced_relay: forced, randomize_port: true },
+    requirements: { ip_broadcast: true, nic_priority: true },
+    quality: { peer_port: 18_730, echo: ['127.0.0.1:18731'] },
+    expires_at: world.clock.iso(LEASE_LIFE),
+  }
+}
+
+/** The backend that the client will use; without one it can't do anything with a lease. */
+export function demandBackend(call: Call): string {
+  const offered = call.header('x-overlay-backends').split(',')
+  const provider = BACKENDS.find((backend) => offered.includes(backend))
+  return provider ?? refuse(400, 'overlay_backend_missing', '客户端缺少组网组件，请更新客户端')
+}
+
+const qualityRows = (room: Room): NetQualityRows => ({
+  rows: room.seats.map((seat) => ({
+    user_id: seat.user_id,
+    target: seat.user_id === room.host_user_id ? 'node' : 'host',
+    ...seat.quality,
+  })),
+})
+
+/** The page lists its peers as [name, latency, loss, link]; the mean stands for this member's link. */
+function measure(peers: unknown): Seat['quality'] {
+  const rows = Array.isArray(peers) ? (peers as unknown[][]) : []
+  const numbers = (at: number) => rows.map((row) => row[at]).filter((value) => typeof value === 'number')
+  const delays = numbers(1)
+  if (!delays.length) return { measuring: true, grade: 0 }
+  const rtt = Math.round(delays.reduce((sum, value) => sum + value, 0) / delays.length)
+  const loss = Math.max(...numbers(2), 0)
+  const grade = rtt > 150 || loss > 3 ? 1 : rtt > 60 || loss > 0.5 ? 2 : 3
+  const limits = grade === 3 ? [] : [loss > 0.5 ? 'loss' : 'rtt']
+  return {
+    rtt_ms: rtt,
+    jitter_ms: Math.round(rtt / 10),
+    loss_pct: loss,
+    grade,
+    node_grade: 3,
+    measuring: false,
+    limited_by: limits,
+  }
+}
+
+export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes) {
+  api.signedIn('POST /rooms/{id}/net/lease', (call, user) => {
+    const provider = demandBackend(call)
+    const { room } = seatedRoom(world, call.id(), user)
+    if (room.host_user_id === user.id && !room.host_entered_at) {
+      room.host_entered_at = world.clock.iso()
+      pushes.lobby(room)
+    }
+    const forced = room.force_relay || call.flag('force_relay')
+    return createLease(world, { provider, network: `room-${room.id}`, epoch: room.epoch, forced }, user)
+  })
+
+  api.signedIn('POST /rooms/{id}/net/report', (call, user) => {
+    const { room, seat } = seatedRoom(world, call.id(), user)
+    const sample = call.body.sample as { virtual_ip?: unknown } | undefined
+    const address = sample?.virtual_ip
+    if (typeof address === 'string' && address && address !== seat.virtual_ip) {
+      seat.virtual_ip = address
+      pushes.members(room)
+    }
+    return {}
+  })
+
+  api.signedIn('POST /rooms/{id}/net/events', () => undefined)
+
+  api.signedIn('GET /rooms/{id}/net/quality', (call, user) =>
+    qualityRows(seatedRoom(world, call.id(), user).room),
+  )
+
+  api.signedIn('POST /rooms/{id}/net/quality', (call, user) => {
+    const { room, seat } = seatedRoom(world, call.id(), user)
+    seat.quality = measure(call.body.peers)
+    const quality = qualityRows(room)
+    const others = memberIds(room).filter((id) => id !== user.id)
+    world.hub.push(others, { type: 'push.room.netq', room_id: room.id, quality })
+    return quality
+  })
+
+  return {
+    /** The people of ours whom a net core with this lease's config would find. */
+    peers({ network_name }: RoomNetLease['config']): NetworkPeer[] {
+      const name = String(network_name)
+      if (name.startsWith('test-')) {
+        return [{ virtualIp: TEST_PEER, nickname: '测试节点', latencyMs: 21, lossPct: 0, link: 'p2p' }]
+      }
+      const room = world.rooms.get(Number(name.replace('room-', '')))
+      return (room?.seats ?? []).flatMap(({ user_id }) => {
+        const teammate = teammateOf(user_id)
+        if (!teammate) return []
+        const { virtualIp, latencyMs, lossPct, link } = teammate
+        return [{ virtualIp, latencyMs, lossPct, link, nickname: world.user(user_id)?.nickname ?? '' }]
+      })
+    },
+    /** Renews the room's network: every member has to take a new lease. */
+    rotate(roomId: number) {
+      const room = world.rooms.get(roomId)
+      if (!room) throw new Error(`no room ${roomId}`)
+      room.epoch++
+      world.hub.push(memberIds(room), { type: 'push.net.rotated', room_id: roomId })
+    },
+  }
+}

@@ -1,0 +1,61 @@
+import { randomUUID } from 'node:crypto'
+import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
+import type { World } from '../../world'
+import type { Room } from '../../world/rooms'
+import { memberIds } from './lookup'
+import { roomMembers } from './records'
+
+export function teamsSnapshot(room: Room): RoomTeamsSnapshot {
+  return {
+    revision: room.teams_revision,
+    teams: room.teams,
+    memberships: room.seats.map(({ user_id, team_id, team_revision }) => ({
+      user_id,
+      team_id,
+      revision: team_revision,
+    })),
+  }
+}
+
+/** What a room's members and the lobby are told about its changes. */
+export function createRoomPushes(world: World) {
+  const { hub } = world
+
+  /** Lists show every room, so everybody who is online hears that one changed. */
+  function lobby({ game, club_id }: Room) {
+    hub.broadcast({ type: 'push.lobby', game, club_id })
+  }
+
+  return {
+    lobby,
+    /** Members and teams change together; the shared id lets clients wait for the second half. */
+    members(room: Room) {
+      const teams_push_id = randomUUID()
+      const members = roomMembers(world, room)
+      hub.push(memberIds(room), {
+        type: 'push.room.members',
+        room_id: room.id,
+        members,
+        player_count: members.length,
+        teams_push_id,
+      })
+      hub.push(memberIds(room), {
+        type: 'push.room.teams',
+        room_id: room.id,
+        teams_push_id,
+        ...teamsSnapshot(room),
+      })
+      lobby(room)
+    },
+    state(room: Room, fields: Record<string, unknown>, to = memberIds(room)) {
+      hub.push(to, { type: 'push.room.state', room_id: room.id, ...fields })
+      lobby(room)
+    },
+    /** The user's seat is gone; the client takes its network down. */
+    revoked(room: Room, userId: number) {
+      hub.push(userId, { type: 'push.net.revoked', room_id: room.id })
+    },
+  }
+}
+
+export type RoomPushes = ReturnType<typeof createRoomPushes>

@@ -1,0 +1,59 @@
+import type { Call } from './call'
+import { Refusal } from './refusal'
+import { pathMatcher, type PathMatcher } from './routes'
+
+interface Failure {
+  status: number
+  code?: string
+  message?: string
+  headers?: Record<string, string>
+}
+
+type Fault = { match: PathMatcher; left: number; run: () => Promise<void> | void }
+
+/** Trouble that tests order for the next calls of a path, written like a route: "POST /orders". */
+export function createFaults() {
+  let faults: Fault[] = []
+  const releases = new Set<() => void>()
+
+  function order(route: string, times: number, run: Fault['run']) {
+    faults.push({ match: pathMatcher(route), left: times, run })
+  }
+
+  function release() {
+    for (const go of releases) go()
+    releases.clear()
+  }
+
+  return {
+    fail(
+      route: string,
+      { status, code = 'internal', message = '服务暂时不可用', headers }: Failure,
+      times = 1,
+    ) {
+      order(route, times, () => {
+        throw new Refusal(status, code, message, undefined, headers)
+      })
+    },
+    /** The calls get no answer until they are released. */
+    hang(route: string, times = 1) {
+      order(route, times, () => new Promise<void>((resolve) => void releases.add(resolve)))
+    },
+    slow(route: string, milliseconds: number, times = 1) {
+      order(route, times, () => new Promise((resolve) => void setTimeout(resolve, milliseconds).unref()))
+    },
+    /** Lets hanging calls go on and forgets what was ordered but not used. */
+    clear() {
+      faults = []
+      release()
+    },
+    async strike(call: Call) {
+      const fault = faults.find((entry) => entry.match(call.method, call.path))
+      if (!fault) return
+      if (--fault.left <= 0) faults = faults.filter((entry) => entry !== fault)
+      await fault.run()
+    },
+  }
+}
+
+export type Faults = ReturnType<typeof createFaults>

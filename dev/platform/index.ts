@@ -1,0 +1,151 @@
+import { createControls, type Controls } from './controls'
+import { accountRoutes } from './domains/account'
+import { authRoutes } from './domains/auth'
+import { captchaRoutes } from './domains/captcha'
+import { createCatalog } from './domains/catalog'
+import { chatRoutes } from './domains/chat/routes'
+import { createChat } from './domains/chat/service'
+import { stewardRoutes } from './domains/chat/steward'
+import { createCheckins } from './domains/clubs/checkins'
+import { clubRoutes } from './domains/clubs/routes'
+import { createDiagnostics } from './domains/diagnostics'
+import { eventRoutes } from './domains/events'
+import { growthRoutes } from './domains/growth'
+import { identityRoutes } from './domains/identities'
+import { mfaRoutes } from './domains/mfa'
+import { createOAuth } from './domains/oauth'
+import { onlineRoutes } from './domains/online'
+import { createOrders } from './domains/orders'
+import { peopleRoutes } from './domains/people'
+import { createQr } from './domains/qr'
+import { createRealname } from './domains/realname'
+import { redeemRoutes } from './domains/redeem'
+import { referralRoutes } from './domains/referrals'
+import { createReleases } from './domains/releases'
+import { createRepairs } from './domains/repairs'
+import { createRewards } from './domains/rewards'
+import { roomRoutes } from './domains/rooms'
+import { createSignIn } from './domains/sign-in'
+import { socialRoutes } from './domains/social'
+import { createStepUp } from './domains/step-up'
+import { createSupport } from './domains/support'
+import { createTelemetry } from './domains/telemetry'
+import { createFaults } from './http/faults'
+import { createJournal } from './http/journal'
+import { createRoutes } from './http/routes'
+import { createServer } from './http/server'
+import { localPages } from './pages/local'
+import { partnerRoutes } from './pages/partners'
+import { createHub } from './socket/hub'
+import { serveSocket } from './socket/server'
+import { createWorld } from './world'
+import type { NetworkPeer } from './world/teammates'
+import type { DemoAccount } from './world/people'
+
+export type { Controls } from './controls'
+export type { DemoAccount } from './world/people'
+export { platformHosts } from './pages/partners'
+export { teammates, type NetworkPeer, type Teammate } from './world/teammates'
+
+export interface Platform {
+  port: number
+  /** Accounts to sign in with, for printing. */
+  accounts: DemoAccount[]
+  controls: Controls
+  /** Whom the simulated net core finds in the network of a lease; `config` is the lease's. */
+  networkPeers: (config: Record<string, unknown>) => NetworkPeer[]
+  stop(): Promise<void>
+}
+
+interface PlatformOptions {
+  tls?: { key: string; cert: string }
+  port?: number
+  log?: (line: string) => void
+}
+
+/** Starts the whole platform on this machine: API, realtime service, pictures and partners. */
+export async function startPlatform({
+  tls,
+  port = 0,
+  log = () => {},
+}: PlatformOptions = {}): Promise<Platform> {
+  const scheme = tls ? 'https' : 'http'
+  let address = port
+  /** Where a browser outside the client reaches this server. */
+  const localOrigin = () => `${scheme}://127.0.0.1:${address}`
+
+  const world = createWorld(createHub(), log)
+  const api = createRoutes()
+  const site = createRoutes()
+  const faults = createFaults()
+  const journal = createJournal(log)
+
+  const captcha = captchaRoutes(world, api, site)
+  const signIn = createSignIn(world)
+  authRoutes(world, api, signIn, captcha)
+  onlineRoutes(world, api)
+  const qr = createQr(world, api, signIn, localOrigin)
+  const oauth = createOAuth(world, api, site, signIn, localOrigin)
+  const stepUp = createStepUp(world, api)
+  mfaRoutes(world, api, stepUp)
+  identityRoutes(world, api, stepUp)
+  accountRoutes(world, api, site)
+  const realname = createRealname(world, api, localOrigin)
+
+  const checkins = createCheckins(world)
+  const chat = createChat(world, checkins)
+  chatRoutes(world, api, chat)
+  stewardRoutes(world, api, chat)
+  peopleRoutes(world, api)
+  socialRoutes(world, api)
+  growthRoutes(world, api)
+  clubRoutes(world, api, chat, checkins)
+  eventRoutes(world, api)
+  const rooms = roomRoutes(world, api, chat)
+
+  const orders = createOrders(world, api)
+  redeemRoutes(world, api)
+  referralRoutes(world, api)
+  const rewards = createRewards(world, api)
+  const support = createSupport(world, api)
+  const catalog = createCatalog(world, api, site)
+  const releases = createReleases(api)
+  const repairs = createRepairs(world, api)
+  const { reports } = createDiagnostics(world, api)
+  const telemetry = createTelemetry(site)
+  localPages(world, api, site, { qr, oauth, realname })
+
+  const hosts = partnerRoutes(world, orders)
+  const server = createServer({ tls, world, api, site, hosts, faults, journal })
+  serveSocket(server.server, scheme, world, chat, rooms.voice)
+  address = await server.listen(port)
+
+  return {
+    port: address,
+    accounts: world.accounts,
+    controls: createControls({
+      world,
+      faults,
+      journal,
+      setDown: server.setDown,
+      rotateNetwork: rooms.network.rotate,
+      reports,
+      qr,
+      oauth,
+      realname,
+      rooms: rooms.entry,
+      orders,
+      rewards,
+      support,
+      catalog,
+      releases,
+      repairs,
+      telemetry,
+    }),
+    networkPeers: rooms.network.peers,
+    async stop() {
+      faults.clear()
+      await server.close()
+    },
+  }
+}

@@ -1,0 +1,76 @@
+import { site as addresses } from '@vostrala/site'
+import type { Orders } from '../domains/orders'
+import { Reply } from '../http/call'
+import { refuse } from '../http/refusal'
+import { createRoutes, type Routes } from '../http/routes'
+import { drawPicture } from '../pictures/draw'
+import type { World } from '../world'
+import { button, escapeHtml, page, redirect } from './html'
+
+/** The payment gateway: its page either pays and leads back to the shop, or stays. */
+function gateway(world: World, orders: Orders): Routes {
+  const routes = createRoutes()
+
+  const returnAddress = (value: string | null) => {
+    const address = value && URL.canParse(value) ? new URL(value) : null
+    return address?.pathname.startsWith('/api/v1/pay/return/')
+      ? address
+      : refuse(400, 'bad_return', '返回地址不正确')
+  }
+
+  routes.open('GET /gateway.do', ({ query }) => {
+    const content = JSON.parse(query.get('biz_content') ?? '{}') as Record<string, string>
+    const order = world.orders.get(content.out_trade_no ?? '') ?? refuse(404, 'order_not_found', '订单不存在')
+    const back = returnAddress(query.get('return_url'))
+    const pay = `/pay/${order.order_no}?return_url=${encodeURIComponent(back.href)}`
+    return page(
+      '收银台',
+      `<p>订单 ${escapeHtml(order.order_no)}</p><p>应付 <strong>¥${escapeHtml(content.total_amount ?? '')}</strong></p>${button('付款', pay)}`,
+    )
+  })
+
+  routes.open('POST /pay/{orderNo}', (call) => {
+    const back = returnAddress(call.query.get('return_url'))
+    const order = orders.pay(call.param('orderNo'))
+    back.searchParams.set('out_trade_no', order.order_no)
+    return redirect(back.href)
+  })
+  return routes
+}
+
+/** The cloud partner: a panel for each host, the page of the game on it, and pictures. */
+function cloud(): Record<string, Routes> {
+  const [panel, game, assets] = [createRoutes(), createRoutes(), createRoutes()]
+  panel.open('GET /hosts/{id}', (call) =>
+    page('云主机面板', `<p>主机 ${escapeHtml(call.param('id'))} 运行中。</p>`),
+  )
+  game.open('GET /hosts/{id}', () => page('游戏后台', '<p>服务器运行中，在线 3 人。</p>'))
+  assets.open('GET /assets/{name}.svg', (call) => {
+    const fromPanel = call.header('referer').startsWith(`https://${addresses.cloudPanelHost}/`)
+    if (!fromPanel) refuse(403, 'foreign_page', '图片只供面板使用')
+    return new Reply(200, { 'Content-Type': 'image/svg+xml' }, drawPicture('logo', call.param('name')) ?? '')
+  })
+  return {
+    [addresses.cloudPanelHost]: panel,
+    [addresses.cloudGameDomain]: game,
+    [addresses.cloudAssetHost]: assets,
+  }
+}
+
+/** The hosts that a client's resolver has to lead to this server. */
+export const platformHosts: string[] = [
+  new URL(addresses.apiOrigin).hostname,
+  ...addresses.checkoutHosts,
+  addresses.cloudPanelHost,
+  addresses.cloudGameDomain,
+  addresses.cloudAssetHost,
+]
+
+export function partnerRoutes(world: World, orders: Orders): (hostname: string) => Routes | null {
+  const checkout = gateway(world, orders)
+  const partners = {
+    ...Object.fromEntries(addresses.checkoutHosts.map((host) => [host, checkout])),
+    ...cloud(),
+  }
+  return (hostname) => partners[hostname] ?? null
+}

@@ -1,0 +1,95 @@
+import { request } from 'node:http'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { connect, enter } from './client'
+import { startPlatform, type DemoAccount, type Platform } from './index'
+
+let platform: Platform
+let log: string[]
+
+beforeEach(async () => {
+  log = []
+  platform = await startPlatform({ log: (line) => log.push(line) })
+})
+afterEach(() => platform.stop())
+
+const first = () => platform.accounts[0] as DemoAccount
+
+test('trouble is ordered for the next call of a route only', async () => {
+  const { call } = await enter(platform, first())
+  const { next, requests } = platform.controls
+  next.fail('GET /me', { status: 503, code: 'busy', headers: { 'Retry-After': '30' } })
+  const failed = await call('GET /me')
+  expect(failed).toMatchObject({ status: 503, body: { error: { code: 'busy' } } })
+  expect(failed.headers.get('retry-after')).toBe('30')
+  expect((await call('GET /me')).status).toBe(200)
+
+  next.hang('POST /rooms/{id}/leave')
+  const hanging = vi.fn()
+  const call2 = call('POST /rooms/2001/leave', {}).then(hanging)
+  await vi.waitFor(() => expect(requests.at(-1)).toMatchObject({ path: '/rooms/2001/leave', status: 0 }))
+  expect((await call('GET /me')).status).toBe(200)
+  expect(hanging).not.toHaveBeenCalled()
+  next.clear()
+  await call2
+  expect(hanging).toHaveBeenCalledOnce()
+})
+
+test('while the platform is down nothing answers; afterwards it does at the same address', async () => {
+  const entered = await enter(platform, first())
+  const socket = connect(platform, entered)
+  await vi.waitFor(() => expect(socket.of('ctl.ready')).toHaveLength(1))
+  platform.controls.down()
+  expect((await socket.closed).code).toBe(1006)
+  await expect(entered.call('GET /me')).rejects.toThrow('fetch failed')
+  platform.controls.up()
+  expect((await entered.call('GET /me')).status).toBe(200)
+})
+
+test('unknown paths answer emptily and are told once', async () => {
+  const { call } = await enter(platform, first())
+  expect((await call('GET /nothing/1')).body).toEqual({ items: [] })
+  expect((await call('GET /nothing/2')).body).toEqual({ items: [] })
+  expect((await call('POST /nothing', {})).body).toEqual({})
+  expect(log).toEqual(['no answer yet for GET /nothing/{id}', 'no answer yet for POST /nothing'])
+})
+
+/** `fetch` doesn't let its caller choose the Host. */
+function visit(host: string, method: string, path: string) {
+  return new Promise<{ status: number; location: string; text: string }>((resolve, reject) => {
+    const headers = { Host: host }
+    request({ host: '127.0.0.1', port: platform.port, method, path, headers }, (response) => {
+      let text = ''
+      response.on('data', (chunk) => (text += chunk))
+      response.on('end', () => {
+        resolve({ status: response.statusCode ?? 0, location: response.headers.location ?? '', text })
+      })
+    })
+      .on('error', reject)
+      .end()
+  })
+}
+
+test('paying at the gateway leads back to the receipt and turns into membership', async () => {
+  const { call } = await enter(platform, first())
+  const created = await call<{ order: { order_no: string }; pay: { redirect_url: string } }>('POST /orders', {
+    kind: 'membership',
+    club_id: 15,
+    quantity: 1,
+    gateway: 'alipay',
+    account_code: 'alipay-main',
+  })
+  const { order, pay } = created.body
+  const checkout = new URL(pay.redirect_url)
+  const page = await visit(checkout.host, 'GET', checkout.pathname + checkout.search)
+  const action = /action="([^"]+)"/.exec(page.text)?.[1]?.replaceAll('&amp;', '&') ?? ''
+  const paid = await visit(checkout.host, 'POST', action)
+
+  const back = new URL(checkout.searchParams.get('return_url') ?? '')
+  expect(back.pathname).toMatch(/^\/api\/v1\/pay\/return\/alipay\/[a-z][a-z\d-]{0,47}$/)
+  expect(back.searchParams.get('receipt')).toMatch(/^[\w-]{43}$/)
+  expect(paid.status).toBe(303)
+  expect(paid.location).toContain(back.href)
+  expect((await call(`GET /orders/${order.order_no}`)).body).toMatchObject({ order: { status: 'paid' } })
+  const me = await call<{ clubs: { id: number; subscribed: boolean }[] }>('GET /me')
+  expect(me.body.clubs.find((club) => club.id === 15)).toMatchObject({ subscribed: true })
+})

@@ -1,0 +1,112 @@
+import type { FeatureFlags } from '@vostrala/api/records/session'
+import type { Hub } from '../socket/hub'
+import { createClock } from './clock'
+import { seedCloudHosts } from './cloud'
+import { createCodes } from './codes'
+import {
+  seedCampaigns,
+  seedCheckins,
+  seedClubs,
+  seedGatherings,
+  seedMemberships,
+  type Club,
+  type Membership,
+} from './clubs'
+import { seedGifts, seedTickets, type Order } from './commerce'
+import { seedEvents, seedMatches, seedRegistrations, seedTeams } from './events'
+import { seedGames, seedStickers } from './games'
+import { seedLedger } from './ledger'
+import { createLogins } from './logins'
+import { seedMedals } from './medals'
+import { demoAccounts, seedPeople, type User } from './people'
+import { seedRooms } from './rooms'
+import { seedSocial } from './social'
+import { announcements, seedSupportTickets } from './support'
+import { seedThreads } from './threads'
+
+const features: FeatureFlags = {
+  account_recovery: true,
+  sms: true,
+  email: true,
+  realname: true,
+  invoices: false,
+  cloud_hosts: true,
+  oauth: true,
+  payments: true,
+  ticket_purchase: true,
+  ticket_usage: true,
+  club_checkins: true,
+  club_gatherings: true,
+  club_service_ai: true,
+  club_referrals: true,
+  account_changes: true,
+  totp_binding: true,
+  reputation: true,
+  registration: true,
+}
+
+/** Everything the platform knows. It starts from the seeds and lives as long as the server. */
+export function createWorld(hub: Hub, log: (line: string) => void) {
+  const clock = createClock()
+  let lastId = 100_000
+  const nextId = () => ++lastId
+  const medals = seedMedals()
+  const people = seedPeople(clock, medals)
+  const users = new Map(people.map((user) => [user.id, user]))
+  const clubs = seedClubs(clock)
+  const ids = people.map((user) => user.id)
+  const memberships = seedMemberships(clock, ids)
+  const tickets = seedTickets(clock)
+  const accounts = demoAccounts(people)
+
+  return {
+    hub,
+    log,
+    clock,
+    nextId,
+    logins: createLogins(clock),
+    codes: createCodes(clock, accounts, log),
+    settings: {
+      captcha: false,
+      realname: 'two-factor' as 'two-factor' | 'face',
+      features: { ...features },
+    },
+
+    users,
+    accounts,
+    medals,
+    ledger: seedLedger(clock),
+    social: seedSocial(clock),
+    clubs,
+    memberships,
+    gatherings: seedGatherings(clock),
+    campaigns: seedCampaigns(clock),
+    checkins: seedCheckins(clock),
+    events: seedEvents(clock),
+    teams: seedTeams(),
+    registrations: seedRegistrations(),
+    matches: seedMatches(clock),
+    rooms: new Map(seedRooms(clock).map((room) => [room.id, room])),
+    threads: new Map(seedThreads(clock, nextId, ids).map((thread) => [thread.id, thread])),
+    cloudHosts: seedCloudHosts(clock),
+    orders: new Map<string, Order>(),
+    ticketBatches: tickets.batches,
+    ticketEntries: tickets.entries,
+    gifts: seedGifts(clock),
+    games: seedGames(),
+    stickers: seedStickers(),
+    supportTickets: seedSupportTickets(clock),
+    announcements: [...announcements],
+
+    user: (id: number | null): User | undefined => (id === null ? undefined : users.get(id)),
+    club: (id: number | null): Club | undefined => clubs.find((club) => club.id === id),
+    membership: (userId: number, clubId: number): Membership | undefined =>
+      memberships.find((entry) => entry.user_id === userId && entry.club_id === clubId),
+    isStaff(userId: number, clubId: number | null): boolean {
+      const club = clubs.find((entry) => entry.id === clubId)
+      return !!club && (club.agents.includes(userId) || club.stewards.includes(userId))
+    },
+  }
+}
+
+export type World = ReturnType<typeof createWorld>
