@@ -1,0 +1,62 @@
+import type { RendererDiagnosticEvent } from '../../bridge'
+import { isRecord, isText } from '../ipc/read'
+
+const WINDOW_MS = 1000
+const MAX_IN_WINDOW = 20
+const ROUTES = ['login', 'lease', 'heartbeat', 'quality', 'room', 'other'] as const
+const OUTCOMES = ['response', 'aborted', 'network_error'] as const
+const STATES = ['connecting', 'open', 'ready', 'closed', 'retry', 'error', 'manual_close'] as const
+
+const capped = (value: unknown, most: number) =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0 ? Math.min(value, most) : null
+const member = <T extends string>(list: readonly T[], value: unknown): T | undefined =>
+  list.find((item) => item === value)
+
+/** Only known words and bounded numbers get into diagnostic reports; anything else gives null. */
+export function sanitizeDiagnosticEvent(
+  event: unknown,
+): { kind: RendererDiagnosticEvent['kind']; fields: Record<string, unknown> } | null {
+  if (!isRecord(event)) return null
+  const route = member(ROUTES, event.route)
+  if (event.kind === 'http' && route) {
+    const isRequestId = isText(event.request_id) && /^[0-9a-f]{24,32}$/.test(event.request_id)
+    return {
+      kind: 'http',
+      fields: {
+        request_id: isRequestId ? event.request_id : null,
+        route,
+        status: capped(event.status, 599),
+        elapsed_ms: capped(event.elapsed_ms, 600_000),
+        outcome: member(OUTCOMES, event.outcome) ?? 'unknown',
+      },
+    }
+  }
+  const state = member(STATES, event.state)
+  if (event.kind !== 'ws' || !state) return null
+  return {
+    kind: 'ws',
+    fields: {
+      state,
+      code: capped(event.code, 4999),
+      retry: capped(event.retry, 1000),
+      delay_ms: capped(event.delay_ms, 600_000),
+    },
+  }
+}
+
+/** A page in trouble may send thousands of events a second; the history keeps room for others. */
+export function createSenderLimit(now: () => number = Date.now) {
+  const windows = new Map<number, { since: number; count: number }>()
+  return {
+    admits(sender: number): boolean {
+      const window = windows.get(sender)
+      if (!window || now() - window.since >= WINDOW_MS) {
+        windows.set(sender, { since: now(), count: 1 })
+        return true
+      }
+      window.count += 1
+      return window.count <= MAX_IN_WINDOW
+    },
+    forget: (sender: number) => void windows.delete(sender),
+  }
+}

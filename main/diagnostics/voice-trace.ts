@@ -1,0 +1,70 @@
+import { constants } from 'node:fs'
+import { open } from 'node:fs/promises'
+import path from 'node:path'
+import { isRecord, isText } from '../ipc/read'
+
+const MAX_RECORDS = 10_000
+const MAX_ENTRIES = 32
+const MAX_KEY = 64
+const MAX_TEXT = 500
+
+function traceLine(record: Record<string, unknown>, now: Date, pid: number): string {
+  const line: Record<string, unknown> = { receivedAt: now.toISOString(), pid }
+  for (const [key, value] of Object.entries(record).slice(0, MAX_ENTRIES)) {
+    if (isText(value)) line[key.slice(0, MAX_KEY)] = value.slice(0, MAX_TEXT)
+    else if (value === null || typeof value === 'boolean' || Number.isFinite(value))
+      line[key.slice(0, MAX_KEY)] = value
+  }
+  return `${JSON.stringify(line)}\n`
+}
+
+interface Deps {
+  folder: string
+  /** Others can write to the folder: a link or file of theirs must not be written to. */
+  isShared: boolean
+  pid: number
+}
+
+/** The voice layer's own log. */
+export function createVoiceTrace({ folder, isShared, pid }: Deps) {
+  const file = path.join(folder, 'vostrala-voice-trace.jsonl')
+  const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW, O_NONBLOCK } = constants
+  const flags = O_APPEND | O_CREAT | O_WRONLY | (isShared ? O_NOFOLLOW | O_NONBLOCK : 0)
+  let taken = 0
+  let stopped = false
+  let chain = Promise.resolve()
+
+  async function append(line: string) {
+    if (stopped) return
+    const handle = await open(file, flags, 0o600)
+    try {
+      const stat = await handle.stat()
+      if (isShared && (!stat.isFile() || stat.uid !== process.getuid?.())) {
+        throw new Error(`${file} belongs to somebody else`)
+      }
+      await handle.writeFile(line)
+    } finally {
+      await handle.close()
+    }
+  }
+
+  function write(record: Record<string, unknown>) {
+    const line = traceLine(record, new Date(), pid)
+    chain = chain
+      .then(() => append(line))
+      .catch((error: unknown) => {
+        stopped = true
+        console.warn('[client] 语音诊断日志写入失败', error)
+      })
+  }
+
+  return {
+    start: () => write({ event: 'logger.started', at: new Date().toISOString(), pid }),
+    record(value: unknown) {
+      if (!isRecord(value) || taken >= MAX_RECORDS) return
+      taken += 1
+      write(value)
+    },
+    settled: () => chain,
+  }
+}
