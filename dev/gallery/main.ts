@@ -1,0 +1,31 @@
+import '@vostrala/tokens/tokens.css'
+import '@vostrala/tokens/base.css'
+import '@vostrala/tokens/fonts.css'
+import { createPinia } from 'pinia'
+import { createApp } from 'vue'
+import type { MainWindowBridge } from '../../bridge'
+import { applyTheme, overflowTitle, tooltip } from '../../renderer/ui'
+import Gallery from './Gallery.vue'
+
+const theme = new URLSearchParams(location.search).get('theme') === 'light' ? 'light' : 'dark'
+
+// The gallery has no shell behind it; the window's own buttons only show their looks here.
+let maximized = false
+let onMaximized = (_now: boolean) => {}
+window.vostrala = {
+  window: {
+    isMaximized: async () => maximized,
+    onMaximizedChange: (listener: (now: boolean) => void) => {
+      onMaximized = listener
+      return () => {}
+    },
+    toggleMaximize: () => onMaximized((maximized = !maximized)),
+  },
+} as unknown as MainWindowBridge
+
+createApp(Gallery)
+  .use(createPinia())
+  .directive('tooltip', tooltip)
+  .directive('overflow-title', overflowTitle)
+  .mount('#app')
+applyTheme(theme)

@@ -1,0 +1,57 @@
+import { mount } from '@vue/test-utils'
+import { expect, test } from 'vitest'
+import { defineComponent, ref } from 'vue'
+import AppButton from './AppButton.vue'
+import AppCheckbox from './AppCheckbox.vue'
+import AppField from './AppField.vue'
+import AppIcon from './AppIcon.vue'
+import AppInput from './AppInput.vue'
+import AppSwitch from './AppSwitch.vue'
+
+test.each([
+  ['AppSwitch', AppSwitch, 'change'],
+  ['AppCheckbox', AppCheckbox, 'update:modelValue'],
+])('%s asks, and shows what its owner decides', async (_name, component, event) => {
+  const box = mount(component as typeof AppSwitch, { props: { modelValue: false } })
+  const input = box.get<HTMLInputElement>('input')
+  input.element.checked = true
+  await input.trigger('change')
+  expect(box.emitted(event)).toEqual([[true]])
+  expect(input.element.checked).toBe(false)
+  await box.setProps({ modelValue: true })
+  expect(input.element.checked).toBe(true)
+})
+
+test('a text field waits for the end of a composition and hands on trimmed text', async () => {
+  const text = ref('')
+  const Form = defineComponent({
+    components: { AppField, AppInput },
+    setup: () => ({ text }),
+    template: `<AppField label="房间名" error="太短"><AppInput v-model.trim="text" /></AppField>`,
+  })
+  const form = mount(Form)
+  const input = form.get('input')
+  await input.trigger('compositionstart')
+  input.element.value = 'ni hao'
+  await input.trigger('input')
+  expect(text.value).toBe('')
+  await input.trigger('compositionend')
+  await input.setValue(' 你好 ')
+  expect(text.value).toBe('你好')
+
+  expect(form.get('label').attributes('for')).toBe(input.attributes('id'))
+  expect(form.get('.note').attributes('id')).toBe(input.attributes('aria-describedby'))
+  expect(input.attributes('aria-invalid')).toBe('true')
+})
+
+test('a button submits only when asked to, and a link has no type', () => {
+  expect(mount(AppButton).attributes('type')).toBe('button')
+  expect(mount(AppButton, { props: { type: 'submit' } }).attributes('type')).toBe('submit')
+  expect(mount(AppButton, { props: { tag: 'a' } }).attributes('type')).toBeUndefined()
+})
+
+test('an icon that came from outside and is unknown keeps its place', () => {
+  const icon = mount(AppIcon, { props: { name: 'constructor' as never, size: 16 } })
+  expect(icon.attributes()).toMatchObject({ width: '16', viewBox: '0 0 24 24', 'aria-hidden': 'true' })
+  expect(icon.element.innerHTML).toBe('')
+})

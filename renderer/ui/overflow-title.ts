@@ -1,0 +1,42 @@
+import type { ObjectDirective } from 'vue'
+
+const titles = new WeakMap<HTMLElement, string | undefined>()
+let observer: ResizeObserver | undefined
+
+function check(element: HTMLElement) {
+  // Hidden elements have no width to compare with.
+  if (element.clientWidth === 0) return
+  const title = titles.get(element) ?? element.textContent.trim()
+  if (title && element.scrollWidth > element.clientWidth) element.title = title
+  else element.removeAttribute('title')
+}
+
+function sharedObserver() {
+  observer ??= new ResizeObserver((entries) => {
+    for (const { target } of entries) check(target as HTMLElement)
+  })
+  return observer
+}
+
+/** `v-overflow-title`: a hover title while the text is cut off; the value replaces the element's own text. */
+export const overflowTitle: ObjectDirective<HTMLElement, string | undefined> = {
+  mounted(element, { value }) {
+    titles.set(element, value)
+    sharedObserver().observe(element)
+    check(element)
+  },
+  updated(element, { value }) {
+    titles.set(element, value)
+    check(element)
+  },
+  unmounted(element) {
+    sharedObserver().unobserve(element)
+    titles.delete(element)
+  },
+}
+
+declare module 'vue' {
+  interface GlobalDirectives {
+    vOverflowTitle: typeof overflowTitle
+  }
+}

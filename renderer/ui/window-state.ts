@@ -1,0 +1,48 @@
+import { readonly, ref, watch } from 'vue'
+import { bridge } from '../app/bridge'
+
+const visible = ref(true)
+/** Whether the main window is shown. True until the shell says otherwise. */
+export const windowVisible = readonly(visible)
+
+export function bindWindowVisibility() {
+  return bridge().window.onVisibilityChange((shown) => (visible.value = shown))
+}
+
+/**
+ * Runs the task now, whenever the window appears, and every `intervalMs` while it is shown, until the caller's
+ * scope ends. A task that takes longer than that meets itself: it has to guard against it.
+ */
+export function pollWhileVisible(task: () => unknown, intervalMs: number) {
+  watch(
+    visible,
+    (shown, _before, onCleanup) => {
+      if (!shown) return
+      void task()
+      const timer = setInterval(task, intervalMs)
+      onCleanup(() => clearInterval(timer))
+    },
+    { immediate: true },
+  )
+}
+
+const maximized = ref(false)
+export const windowMaximized = readonly(maximized)
+
+export function trackWindowMaximized() {
+  const { isMaximized, onMaximizedChange } = bridge().window
+  maximized.value = false
+  let told = false
+  const stop = onMaximizedChange((now) => {
+    told = true
+    maximized.value = now
+  })
+  isMaximized().then(
+    (now) => {
+      // A change that came before this answer is the newer of the two.
+      if (!told) maximized.value = now
+    },
+    () => {},
+  )
+  return stop
+}
