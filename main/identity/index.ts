@@ -1,0 +1,2 @@
+export { createDeviceHash } from './device'
+export { createOnlineIdentity, serveOnlineIdentity, type OnlineIdentity } from './online-session'

@@ -1,0 +1,139 @@
+import { createHash, randomUUID } from 'node:crypto'
+import type { LifecycleKind, OnlineSession } from '../../bridge'
+import { isId, isText } from '../ipc/read'
+import { refuse, type IpcRegistry } from '../ipc/registry'
+import type { PreferencesStore } from '../preferences'
+
+const REPORT_MS = 3_000
+const GOODBYE_MS = 2_000
+
+interface Deps {
+  apiOrigin: string
+  version: string
+  platform: NodeJS.Platform
+  arch: string
+  preferences: Pick<PreferencesStore, 'getPreferences' | 'setOnlineResume' | 'readOnlineResume'>
+  deviceHash: () => Promise<string>
+  fetch: (url: string, init: RequestInit) => Promise<Response>
+  now?: () => number
+}
+
+export type OnlineIdentity = ReturnType<typeof createOnlineIdentity>
+
+/** The main process's copy of the page's online session, and what the platform hears of this client's runs. */
+export function createOnlineIdentity(deps: Deps) {
+  const { preferences, now = Date.now } = deps
+  const runId = randomUUID()
+  const launchesReported = new Set<string>()
+  let held: OnlineSession | null = null
+  let onlineSince: number | null = null
+
+  function recordOnlineSession(id: string | null): number | null {
+    const { token, accounts } = preferences.getPreferences()
+    const next = id && token ? { id, token } : null
+    if (next?.id !== held?.id || next?.token !== held?.token) onlineSince = next && now()
+    held = next
+    const account = next && accounts.find((saved) => saved.token === next.token)
+    if (account) {
+      const hash = createHash('sha256').update(`${next.token}:${next.id}`).digest('hex')
+      preferences.setOnlineResume(account.id, hash)
+    }
+    return onlineSince
+  }
+
+  async function sendLifecycleReport(kind: LifecycleKind, limitMs = REPORT_MS) {
+    const { token, deviceId } = preferences.getPreferences()
+    if (!token || !held || (kind === 'launch' && launchesReported.has(token))) return
+    const { version, platform, arch } = deps
+    const { id } = held
+    const signal = AbortSignal.timeout(limitMs)
+    // The hash can take seconds on its first time; the limit holds for all of it.
+    const outOfTime = new Promise<never>((_resolve, reject) =>
+      signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true }),
+    )
+    async function send() {
+      const device_hash = await deps.deviceHash()
+      signal.throwIfAborted()
+      const reply = await deps.fetch(`${deps.apiOrigin}/api/v1/me/client-lifecycle`, {
+        method: 'POST',
+        signal,
+        headers: {
+          'X-Client-Online': id,
+          Accept: 'application/json',
+          Authorization: `Bearer ${token}`,
+          'Content-Type': 'application/json',
+          'User-Agent': `Vostrala/${version} (${platform}; ${arch})`,
+        },
+        body: JSON.stringify({
+          session_id: runId,
+          kind,
+          version,
+          platform,
+          arch,
+          device_id: deviceId,
+          device_hash,
+        }),
+      })
+      if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
+    }
+    try {
+      await Promise.race([send(), outOfTime])
+      if (kind === 'launch') launchesReported.add(token)
+    } catch (error) {
+      console.warn(`[client] 客户端${kind === 'launch' ? '启动' : '退出'}日志上报失败`, error)
+    }
+  }
+
+  return {
+    recordOnlineSession,
+    sendLifecycleReport,
+    readOnlineResume: preferences.readOnlineResume,
+
+    /** Null also when another account has taken the place of the session's. */
+    currentOnlineSession: (): OnlineSession | null =>
+      held && held.token === preferences.getPreferences().token ? { ...held } : null,
+
+    async endOnlineSession() {
+      const ended = held
+      held = null
+      onlineSince = null
+      if (!ended || ended.token !== preferences.getPreferences().token) return
+      await deps
+        .fetch(`${deps.apiOrigin}/api/v1/auth/client-online`, {
+          method: 'DELETE',
+          headers: { Authorization: `Bearer ${ended.token}`, 'X-Client-Online': ended.id },
+          signal: AbortSignal.timeout(GOODBYE_MS),
+        })
+        .catch(() => {})
+    },
+  }
+}
+
+/** `signedOut` closes what belonged to the session that the page has given up. */
+export function serveOnlineIdentity(registry: IpcRegistry, identity: OnlineIdentity, signedOut: () => void) {
+  registry.handle('app:get-online-session', {
+    from: 'main-frame',
+    run: () => identity.currentOnlineSession(),
+  })
+  registry.handle('app:get-online-resume', {
+    from: 'anyone',
+    read: (id) => (isId(id) ? [id] : refuse('账号不合法')),
+    run: ([id]) => identity.readOnlineResume(id),
+  })
+  registry.handle('app:set-online-session', {
+    from: 'anyone',
+    read: (id) => (id === null || (isText(id) && id.length <= 128) ? [id] : refuse('在线会话不合法')),
+    run: ([id]) => {
+      const since = identity.recordOnlineSession(id)
+      if (id === null) signedOut()
+      return since
+    },
+  })
+  registry.handle('app:report-lifecycle', {
+    from: 'anyone',
+    read: (kind) => [kind as LifecycleKind],
+    run: async ([kind]) => {
+      if (kind === 'launch' || kind === 'exit') await identity.sendLifecycleReport(kind)
+    },
+  })
+}
