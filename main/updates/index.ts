@@ -1,0 +1,3 @@
+export { createUpdater } from './updater'
+export { serveUpdates } from './channels'
+export { loadUpdaterLibrary } from './library'

@@ -1,0 +1,133 @@
+import type { AppUpdater } from 'electron-updater'
+import type { UpdateState } from '../../bridge'
+
+const VARIANT = 'offline'
+
+/** What the client needs of the updating library; it is loaded at the first request, not at the start. */
+export type UpdaterLibrary = Pick<
+  AppUpdater,
+  | 'on'
+  | 'setFeedURL'
+  | 'checkForUpdates'
+  | 'downloadUpdate'
+  | 'quitAndInstall'
+  | 'autoDownload'
+  | 'autoInstallOnAppQuit'
+  | 'allowDowngrade'
+  | 'disableDifferentialDownload'
+  | 'logger'
+>
+
+interface Deps {
+  platform: NodeJS.Platform
+  arch: string
+  version: string
+  apiOrigin: string
+  isSupported: boolean
+  load: () => Promise<UpdaterLibrary>
+  /** Read for each request, since both can change. */
+  settings: () => { channel: string; deviceId: string }
+  isQuitting: () => boolean
+  /** Does what every way out of the client does; the installer starts afterwards. */
+  prepareQuit: () => Promise<void>
+  onState: (state: UpdateState) => void
+}
+
+export type Updater = ReturnType<typeof createUpdater>
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+export function createUpdater(deps: Deps) {
+  const { platform, arch, version } = deps
+  const noProgress = { percent: 0, transferred: 0, total: 0, bytesPerSecond: 0 }
+  let state: UpdateState = {
+    status: deps.isSupported ? 'idle' : 'unsupported',
+    version: null,
+    ...noProgress,
+    error: null,
+  }
+  let library: Promise<UpdaterLibrary> | null = null
+  let running = false
+
+  function update(change: Partial<UpdateState>): UpdateState {
+    state = { ...state, ...change }
+    deps.onState(state)
+    return state
+  }
+
+  async function setupUpdater(): Promise<UpdaterLibrary> {
+    const updater = await deps.load()
+    updater.autoDownload = false
+    updater.autoInstallOnAppQuit = true
+    updater.allowDowngrade = false
+    updater.disableDifferentialDownload = false
+    updater.logger = {
+      debug: () => {},
+      info: () => {},
+      warn: (message: unknown) => console.warn('[updater]', message),
+      error: (message: unknown) => console.error('[updater]', message),
+    }
+    updater.on('checking-for-update', () => update({ status: 'checking', error: null }))
+    updater.on('update-available', (info) => update({ status: 'available', version: info.version }))
+    updater.on('update-not-available', (info) => update({ status: 'not-available', version: info.version }))
+    updater.on('download-progress', ({ percent, transferred, total, bytesPerSecond }) =>
+      update({ status: 'downloading', percent, transferred, total, bytesPerSecond }),
+    )
+    updater.on('update-downloaded', (info) =>
+      update({ status: 'downloaded', version: info.version, percent: 100 }),
+    )
+    updater.on('error', (error) => update({ status: 'error', error: messageOf(error) }))
+    return updater
+  }
+
+  function feedAddress(channel: string): string {
+    const query = new URLSearchParams({
+      platform,
+      arch,
+      version,
+      variant: VARIANT,
+      device_id: deps.settings().deviceId,
+    })
+    return `${deps.apiOrigin}/api/v1/public/client/feed/${encodeURIComponent(channel)}/?${query}`
+  }
+
+  return {
+    getUpdateState: () => state,
+
+    async checkAndDownloadUpdate(override?: string): Promise<UpdateState> {
+      if (!deps.isSupported || running || state.status === 'downloaded') return state
+      running = true
+      try {
+        // A library that failed to load is tried again next time.
+        const updater = await (library ??= setupUpdater()).catch((error: unknown) => {
+          library = null
+          throw error
+        })
+        const url = feedAddress(override ?? deps.settings().channel)
+        updater.setFeedURL({ provider: 'generic', url, useMultipleRangeRequest: false })
+        const found = await updater.checkForUpdates()
+        if (!found?.isUpdateAvailable) return update({ status: 'not-available' })
+        const { variant = VARIANT } = found.updateInfo as { variant?: unknown }
+        if (variant !== VARIANT) throw new Error('更新源客户端变体不匹配，已停止下载')
+        update({ status: 'downloading', ...noProgress })
+        await updater.downloadUpdate()
+      } catch (error) {
+        update({ status: 'error', error: messageOf(error) })
+      } finally {
+        running = false
+      }
+      return state
+    },
+
+    async quitAndInstallUpdate() {
+      if (state.status !== 'downloaded' || deps.isQuitting() || !library) return
+      try {
+        await deps.prepareQuit()
+        const updater = await library
+        updater.quitAndInstall(platform === 'win32', true)
+      } catch (error) {
+        update({ status: 'error', error: messageOf(error) })
+      }
+    },
+  }
+}
