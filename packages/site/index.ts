@@ -8,6 +8,13 @@ export const site = {
   siteUrl: 'https://www.vostrala.com',
   /** The payment gateway whose checkout pages may be opened. */
   checkoutHosts: ['openapi.alipay.com', 'mclient.alipay.com'],
+  /** Where checkout pages start, and the domain that they may move on in. */
+  paymentGateway: 'https://openapi.alipay.com',
+  paymentDomain: 'alipay.com',
+  /** The cloud hosting partner: its panel, the domain of the games' own panels, its public pictures. */
+  cloudPanelHost: 'panel.nimbrel.com',
+  cloudGameDomain: 'games.nimbrel.com',
+  cloudAssetHost: 'assets.nimbrel.com',
   /** Where error reports go: the service's client key URL. Empty turns them off. */
   errorDsn: 'https://6f0c2b9d47e84a51b3d8a1c5e9f27460@api.vostrala.com/1',
   /** The name under which the service files this build's errors. */

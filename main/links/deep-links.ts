@@ -1,0 +1,57 @@
+import type { BrowserWindow, WebContents } from 'electron'
+import type { DeepLink } from '../../bridge'
+import { push } from '../ipc/push'
+import { parseDeepLink } from './deep-link'
+
+interface Deps {
+  mainWindow: () => BrowserWindow | null
+  /** Shows the main window, and makes one when there is none. */
+  openMainWindow: () => void
+  /** Whether start-up has made its main window; until then a link only waits for it. */
+  isStarted: () => boolean
+  isAppPage: (url: string) => boolean
+}
+
+export type DeepLinks = ReturnType<typeof createDeepLinks>
+
+/** Brings links to the main window's page: the newest waits until the page asks, later ones are pushed. */
+export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPage }: Deps) {
+  let pending: DeepLink | null = null
+  /** The page that has asked and listens since. */
+  let listener: WebContents | null = null
+
+  function listenUntilNextDocument(page: WebContents) {
+    listener = page
+    page.on('did-start-navigation', function leave({ url, isMainFrame, isSameDocument }) {
+      // Other addresses open outside the client: the page stays, and won't ask again.
+      if (!isMainFrame || isSameDocument || !isAppPage(url)) return
+      page.off('did-start-navigation', leave)
+      if (listener === page) listener = null
+    })
+  }
+
+  function openDeepLink(link: DeepLink) {
+    pending = link
+    if (mainWindow() || isStarted()) openMainWindow()
+    const page = mainWindow()?.webContents
+    if (!page || page !== listener) return
+    pending = null
+    push(page, 'deeplink:open', link)
+  }
+
+  return {
+    openDeepLink,
+
+    handleDeepLink(text: string | undefined) {
+      const link = text ? parseDeepLink(text) : null
+      if (link) openDeepLink(link)
+    },
+
+    takeDeepLink(page: WebContents): DeepLink | null {
+      if (listener !== page) listenUntilNextDocument(page)
+      const link = pending
+      pending = null
+      return link
+    },
+  }
+}

@@ -1,0 +1,5 @@
+export { serveLinks } from './channels'
+export { createClipboardCodes } from './clipboard-codes'
+export { findDeepLink } from './deep-link'
+export { createDeepLinks } from './deep-links'
+export { registerUrlSchemeClient } from './url-scheme'

@@ -1,0 +1,38 @@
+import type { BrowserWindow } from 'electron'
+
+/** Windows that each belong to one thing, at most one to each. A window that is closing no longer counts. */
+export function createWindowSet<Key>() {
+  const windows = new Map<Key, BrowserWindow>()
+  const holds = (key: Key, window: BrowserWindow) => windows.get(key) === window
+
+  return {
+    holds,
+
+    add(key: Key, window: BrowserWindow) {
+      windows.set(key, window)
+      window.on('close', () => {
+        if (holds(key, window)) windows.delete(key)
+      })
+    },
+
+    /** Brings the window to the front; false when there is none. */
+    focus(key: Key): boolean {
+      const window = windows.get(key)
+      if (window?.isMinimized()) window.restore()
+      window?.focus()
+      return window !== undefined
+    },
+
+    close(key: Key) {
+      const window = windows.get(key)
+      windows.delete(key)
+      window?.close()
+    },
+
+    closeAll() {
+      const all = [...windows.values()]
+      windows.clear()
+      for (const window of all) window.close()
+    },
+  }
+}
