@@ -7,6 +7,23 @@ export interface NotificationPrefs {
   corner: NotificationCorner
 }
 
+export const defaultNotificationPrefs: NotificationPrefs = { mode: 'custom', corner: 'bottom-right' }
+
+/** How long a notification card stays, in milliseconds; the pointer on it stops the clock. */
+export const notificationLifetime = 8000
+
+const modes: readonly unknown[] = ['custom', 'system', 'off']
+const corners: readonly unknown[] = ['bottom-left', 'bottom-right', 'top-left', 'top-right']
+
+/** Each field that isn't one of its words takes its default. */
+export function normalizeNotificationPrefs(value: unknown): NotificationPrefs {
+  const { mode, corner } = Object(value) as Partial<NotificationPrefs>
+  return {
+    mode: modes.includes(mode) ? mode! : defaultNotificationPrefs.mode,
+    corner: corners.includes(corner) ? corner! : defaultNotificationPrefs.corner,
+  }
+}
+
 export interface VoiceWidgetPrefs {
   enabled: boolean
   hideWhenSilent: boolean

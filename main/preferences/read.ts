@@ -1,4 +1,5 @@
-import type { NotificationPrefs, Preferences, SavedAccount, Theme, VoiceWidgetPrefs } from '../../bridge'
+import type { Preferences, SavedAccount, Theme, VoiceWidgetPrefs } from '../../bridge'
+import { normalizeNotificationPrefs } from '../../bridge/records/preferences'
 import { isRecord, isText } from '../ipc/read'
 
 export interface WindowState {
@@ -14,14 +15,6 @@ export interface Place {
 
 const oneOf = <T extends string>(value: unknown, allowed: readonly T[], otherwise: T): T =>
   allowed.includes(value as T) ? (value as T) : otherwise
-
-export function readNotificationPrefs(value: unknown): NotificationPrefs {
-  const { mode, corner } = isRecord(value) ? value : {}
-  return {
-    mode: oneOf(mode, ['custom', 'system', 'off'], 'custom'),
-    corner: oneOf(corner, ['bottom-left', 'bottom-right', 'top-left', 'top-right'], 'bottom-right'),
-  }
-}
 
 export function readVoiceWidgetPrefs(value: unknown): VoiceWidgetPrefs {
   const { enabled, hideWhenSilent, clickThrough, transparent } = isRecord(value) ? value : {}
@@ -85,7 +78,7 @@ function readAccount(entry: unknown, secret: SecretReader): SavedAccount | null 
 /** Everything that a preferences file says, with the default for whatever it says wrongly or not at all. */
 export function readPreferences(file: Record<string, unknown>, secret: SecretReader) {
   const preferences: Preferences = {
-    notifications: readNotificationPrefs(file.notifications),
+    notifications: normalizeNotificationPrefs(file.notifications),
     theme: oneOf<Theme>(file.theme, ['auto', 'light', 'dark'], 'dark'),
     hideToTray: typeof file.hideToTray === 'boolean' ? file.hideToTray : true,
     voiceWidget: readVoiceWidgetPrefs(file.voiceWidget),

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import type { Preferences } from '../../bridge'
+import { normalizeNotificationPrefs } from '../../bridge/records/preferences'
 import { writeFileAtomicSync } from '../files/write-json'
 import { isRecord, isText } from '../ipc/read'
 import type { Keychain } from './keychain'
@@ -9,7 +10,6 @@ import { appliedMigrations, migratePreferences } from './migrate'
 import {
   isResumeHash,
   isUpdateChannel,
-  readNotificationPrefs,
   readPlace,
   readPreferences,
   readVoiceWidgetPrefs,
@@ -135,7 +135,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
     const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined))
     if (!Array.isArray(given.accounts)) delete given.accounts
     const merged = { ...state.preferences, ...given }
-    merged.notifications = readNotificationPrefs(merged.notifications)
+    merged.notifications = normalizeNotificationPrefs(merged.notifications)
     merged.voiceWidget = readVoiceWidgetPrefs(merged.voiceWidget)
     state.preferences = merged
     const ids = merged.accounts.map(({ id }) => id)

@@ -1,0 +1,2 @@
+export { createNotifications } from './center'
+export { serveNotificationCards, serveNotifications } from './channels'
