@@ -50,13 +50,14 @@ export function createSenderLimit(now: () => number = Date.now) {
   return {
     admits(sender: number): boolean {
       const window = windows.get(sender)
-      if (!window || now() - window.since >= WINDOW_MS) {
-        windows.set(sender, { since: now(), count: 1 })
-        return true
+      if (window && now() - window.since < WINDOW_MS) {
+        window.count += 1
+        return window.count <= MAX_IN_WINDOW
       }
-      window.count += 1
-      return window.count <= MAX_IN_WINDOW
+      // Pages come and go; whoever was silent for a while is forgotten.
+      for (const [id, { since }] of windows) if (now() - since >= WINDOW_MS) windows.delete(id)
+      windows.set(sender, { since: now(), count: 1 })
+      return true
     },
-    forget: (sender: number) => void windows.delete(sender),
   }
 }

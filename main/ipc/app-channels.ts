@@ -1,5 +1,5 @@
 import type { Shell, SystemPreferences } from 'electron'
-import type { AppInfo, ShellState, SocialNavigation } from '../../bridge'
+import type { AppInfo, SocialNavigation } from '../../bridge'
 import { isAllowedExternalUrl } from '../app/url-policy'
 import { isRecord } from './read'
 import { refuse, type IpcRegistry } from './registry'
@@ -11,8 +11,6 @@ interface Deps {
   openExternal: Shell['openExternal']
   systemPreferences: Pick<SystemPreferences, 'getMediaAccessStatus' | 'askForMediaAccess'>
   openSocial: (navigation: SocialNavigation) => void
-  /** The menus follow the page's sign-in state. */
-  setShellState: (state: ShellState) => void
 }
 
 type Settings = Partial<Record<NodeJS.Platform, string>>
@@ -64,10 +62,5 @@ export function serveAppChannels(registry: IpcRegistry, deps: Deps) {
     from: 'anyone',
     read: (navigation) => [isRecord(navigation) ? navigation : {}],
     run: ([navigation]) => deps.openSocial(navigation),
-  })
-  registry.on('shell:set-state', {
-    from: 'window',
-    read: (state) => [{ signedIn: isRecord(state) && state.signedIn === true }],
-    run: ([state]) => deps.setShellState(state),
   })
 }

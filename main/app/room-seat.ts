@@ -1,0 +1,42 @@
+import type { OnlineSession } from '../../bridge'
+
+interface Deps {
+  apiOrigin: string
+  session: () => OnlineSession | null
+  fetch: (url: string, init: RequestInit) => Promise<Response>
+}
+
+export type RoomSeat = ReturnType<typeof createRoomSeat>
+
+/** The room whose seat this client holds, as the page last told the tray. */
+export function createRoomSeat({ apiOrigin, session, fetch }: Deps) {
+  let roomId: string | null = null
+  return {
+    trayRoomId: () => roomId,
+    setTrayRoomId: (id: string | undefined) => void (roomId = id && /^[1-9]\d{0,18}$/.test(id) ? id : null),
+
+    /** At quit the page is gone before it could leave, and the others would wait for somebody who left. */
+    async releaseRoomSeat(limitMs: number) {
+      const room = roomId
+      roomId = null
+      const login = session()
+      if (!room || !login) return
+      try {
+        const reply = await fetch(`${apiOrigin}/api/v1/rooms/${room}/leave`, {
+          method: 'POST',
+          headers: {
+            Accept: 'application/json',
+            'Content-Type': 'application/json',
+            Authorization: `Bearer ${login.token}`,
+            'X-Client-Online': login.id,
+          },
+          body: '{}',
+          signal: AbortSignal.timeout(limitMs),
+        })
+        if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
+      } catch (error) {
+        console.warn('[client] 退出时释放房间座位失败', error)
+      }
+    },
+  }
+}

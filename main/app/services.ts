@@ -1,0 +1,110 @@
+import { release } from 'node:os'
+import { spawn } from 'node:child_process'
+import * as electron from 'electron'
+import { site } from '@vostrala/site'
+import { createAccountCaches } from '../caches'
+import { createMatchCapture, matchCaptureAudioSupported } from '../capture/match-capture'
+import { createCatalog } from '../catalog'
+import { createRepairOnce } from '../diagnostics/repair-once'
+import { createDiagnosticServices } from '../diagnostics/services'
+import { createGameLauncher } from '../games'
+import { createHelperService } from '../helper'
+import { createDeviceHash, createOnlineIdentity } from '../identity'
+import { createOverlays } from '../overlay'
+import { createKeychain, createPreferencesStore } from '../preferences'
+import { attachEditContextMenu, createTrayService } from '../tray'
+import { createMainWindowService } from '../window'
+import type { RuntimeProfile } from './profile'
+import { createRoomSeat } from './room-seat'
+
+const { app, net } = electron
+const { platform, arch } = process
+
+/** The product's reverse-domain identifier. */
+export const APP_ID = 'com.vostrala.client'
+
+export type Services = ReturnType<typeof createServices>
+
+/** Everything that lives as long as the process. Nothing in here acts until it is asked to. */
+export function createServices(profile: () => RuntimeProfile) {
+  const directory = () => app.getPath('userData')
+  const fetch = (url: string, init?: RequestInit) => net.fetch(url, init)
+  const version = app.getVersion()
+
+  const caches = createAccountCaches({ directory })
+  const preferences = createPreferencesStore({
+    directory,
+    keychain: createKeychain(electron.safeStorage),
+    onAccountsSaved: caches.pruneAccountCaches,
+  })
+  const tray = createTrayService({ electron, platform, preferences })
+  const windows = createMainWindowService({
+    electron,
+    platform,
+    profile,
+    preferences,
+    tray,
+    attachEditContextMenu: (window) => attachEditContextMenu(electron.Menu, window),
+  })
+
+  const helper = createHelperService({
+    kind: profile().kind,
+    platform,
+    arch,
+    env: process.env,
+    version,
+    appId: APP_ID,
+    appPath: app.getAppPath(),
+    shellResources: process.resourcesPath,
+    userData: directory(),
+    apiOrigin: site.apiOrigin,
+  })
+  const overlays = createOverlays({
+    host: helper.helperManager,
+    resourceDir: helper.resourceDir,
+    platform,
+    canRestoreComponents: helper.canRestoreComponents,
+    withMock: process.env.VOSTRALA_OVERLAY_MOCK === '1',
+  })
+  helper.traces.setTraceAttemptSource(overlays.attemptId)
+
+  const diagnostics = createDiagnosticServices()
+  const isNetworkTestBusy = () => diagnostics.networkTests.busy()
+  const repairs = createRepairOnce({ repair: overlays.runHelperRepair, isNetworkTestBusy })
+
+  const deviceHash = createDeviceHash({ platform, runOptionalProbe: helper.probes.runOptionalProbe })
+  const identity = createOnlineIdentity({
+    apiOrigin: site.apiOrigin,
+    version,
+    platform,
+    arch,
+    preferences,
+    deviceHash,
+    fetch,
+  })
+  const catalog = createCatalog({ directory, fetch })
+  const audioSupported = matchCaptureAudioSupported(platform, release())
+
+  return {
+    caches,
+    preferences,
+    tray,
+    windows,
+    helper,
+    overlays,
+    diagnostics,
+    repairs,
+    isNetworkTestBusy,
+    deviceHash,
+    identity,
+    catalog,
+    games: createGameLauncher({ electron, platform, spawn, catalog, preferences }),
+    capture: createMatchCapture({
+      desktopCapturer: electron.desktopCapturer,
+      mainWindow: windows.getMainWindow,
+      audioSupported,
+    }),
+    matchCaptureAudio: audioSupported,
+    seat: createRoomSeat({ apiOrigin: site.apiOrigin, session: identity.currentOnlineSession, fetch }),
+  }
+}

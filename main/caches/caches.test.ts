@@ -1,0 +1,99 @@
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createIpcRegistry } from '../ipc/registry'
+import { createAccountCaches, serveAccountCaches } from './index'
+
+let home: string
+let caches: ReturnType<typeof createAccountCaches>
+let call: (channel: string, ...args: unknown[]) => Promise<any>
+
+/** A client that starts with what the last one left on the disk. */
+function start() {
+  caches = createAccountCaches({ directory: () => home })
+  const handlers = new Map<string, (event: object, ...args: unknown[]) => Promise<unknown>>()
+  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
+  const noWindow = () => null
+  serveAccountCaches(
+    createIpcRegistry(ipcMain as never, {
+      windowOf: noWindow,
+      mainWindow: noWindow,
+      voiceWidget: noWindow,
+      all: () => [],
+    }),
+    caches,
+  )
+  call = (channel, ...args) => handlers.get(channel)!({ sender: {} }, ...args)
+}
+
+const file = (...names: string[]) => path.join(home, 'account-cache', ...names)
+const row = (id: number) => ({ id, last_message_at: `2026-01-01T00:00:00.${String(id).padStart(3, '0')}Z` })
+const rows = (count: number) => Array.from({ length: count }, (_, index) => row(index + 1))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  home = mkdtempSync(path.join(os.tmpdir(), 'vostrala-caches-'))
+  start()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(home, { recursive: true })
+})
+
+test('a long list keeps its newest entries, a short one its order', async () => {
+  const { conversations } = await call('chat-cache:set', 7, { conversations: [{ id: 0 }, ...rows(250)] })
+  expect(conversations).toHaveLength(200)
+  expect([conversations[0].id, conversations.at(-1).id]).toEqual([250, 51])
+  expect((await call('chat-cache:set', 7, { conversations: rows(150) })).conversations).toEqual(rows(150))
+
+  const people = Array.from({ length: 501 }, (_, index) => ({ id: index + 1, seen_at: index }))
+  expect((await call('people-cache:set', 7, { people })).people.at(-1).id).toBe(2)
+})
+
+test('a patch changes only the fields that it has', async () => {
+  await call('chat-cache:set', 7, { cursor: 'c1', conversations: rows(1) })
+  expect(await call('chat-cache:set', 7, { cursor: null })).toEqual({ cursor: null, conversations: rows(1) })
+  await call('chat-cache:set', 7, { cursor: 'c2' })
+  expect(await call('chat-cache:set', 7, { cursor: undefined, conversations: [] })).toEqual({
+    cursor: 'c2',
+    conversations: [],
+  })
+})
+
+test('changes are written two seconds after the first, or at quit', async () => {
+  await call('chat-cache:set', 7, { cursor: 'early' })
+  vi.advanceTimersByTime(1900)
+  await call('chat-cache:set', 7, { cursor: 'late' })
+  expect(existsSync(file('7'))).toBe(false)
+  vi.advanceTimersByTime(100)
+  expect(readFileSync(file('7', 'chat.json'), 'utf8')).toBe('{"cursor":"late","conversations":[]}\n')
+
+  await call('people-cache:set', 7, { people: [{ id: 3 }] })
+  caches.flushPeopleCache()
+  start()
+  expect(await call('people-cache:get', 7)).toEqual({ people: [{ id: 3 }] })
+  expect((await call('chat-cache:get', 7)).cursor).toBe('late')
+})
+
+test('damaged files read as empty', async () => {
+  mkdirSync(file('7'), { recursive: true })
+  writeFileSync(file('7', 'people.json'), '{"people":[{')
+  writeFileSync(file('7', 'chat.json'), '{"cursor":5,"conversations":{}}')
+  expect(await call('people-cache:get', 7)).toEqual({ people: [] })
+  expect(await call('chat-cache:get', 7)).toEqual({ cursor: null, conversations: [] })
+})
+
+test('a removed account leaves nothing behind, also not what was still to be written', async () => {
+  for (const name of ['3', '7', '25', '007', 'notes']) mkdirSync(file(name), { recursive: true })
+  await call('chat-cache:set', 3, { cursor: 'c' })
+  await call('chat-cache:set', 12, { cursor: 'c' })
+  caches.pruneAccountCaches([7, 12])
+  vi.advanceTimersByTime(2000)
+  expect(readdirSync(file()).toSorted()).toEqual(['007', '12', '7', 'notes'])
+})
+
+test.each([0, -1, 1.5, '7', undefined])('%j is no account', async (accountId) => {
+  for (const channel of ['chat-cache:get', 'chat-cache:set', 'people-cache:get', 'people-cache:set'])
+    await expect(call(channel, accountId, {})).rejects.toThrow(new Error('缺少账号'))
+})

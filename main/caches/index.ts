@@ -1,0 +1,2 @@
+export { createAccountCaches } from './account-caches'
+export { serveAccountCaches } from './channels'

@@ -1,0 +1,3 @@
+export { createCatalog } from './catalog'
+export { serveCatalog } from './channels'
+export { mediaScheme } from './media'

@@ -1,0 +1,132 @@
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readdirSync, rmSync, statSync } from 'node:fs'
+import path from 'node:path'
+import type { CustomScheme } from 'electron'
+import type { CatalogCache } from '../../bridge'
+import { fetchPicture } from '../images'
+import { createMediaIndex, INDEX_FILE } from './media-index'
+import { catalogImageUrls, isMediaHash, mediaHash, replacePictures } from './pictures'
+
+export type Fetch = (url: string, init?: RequestInit) => Promise<Response>
+
+/** Pages load the catalog's pictures from here instead of the internet. */
+export const mediaScheme = {
+  scheme: 'vsl-media',
+  privileges: { standard: true, secure: true, supportFetchAPI: true },
+} satisfies CustomScheme
+
+const PICTURE_LIMITS = { bytes: 8 * 1024 * 1024, milliseconds: 30_000 }
+const PARALLEL_DOWNLOADS = 6
+
+const temporaryName = (hash: string) => `${hash}.${process.pid}.tmp`
+
+export function createMediaCache({ folder, fetch }: { folder: () => string; fetch: Fetch }) {
+  const index = createMediaIndex(folder)
+  const running = new Map<string, Promise<boolean>>()
+  const fileOf = (hash: string) => path.join(folder(), hash)
+
+  /** An empty file is what a power cut leaves of a picture. */
+  function isCached(hash: string) {
+    try {
+      return statSync(fileOf(hash)).size > 0
+    } catch {
+      return false
+    }
+  }
+
+  function mediaFiles(): string[] {
+    try {
+      return readdirSync(folder())
+    } catch {
+      return []
+    }
+  }
+
+  function remove(name: string) {
+    try {
+      rmSync(fileOf(name), { force: true })
+    } catch {
+      // In use: the next change of the catalog tries again.
+    }
+  }
+
+  async function download(hash: string, url: string): Promise<boolean> {
+    const temporary = path.join(folder(), temporaryName(hash))
+    try {
+      const { type, bytes } = await fetchPicture((signal) => fetch(url, { signal }), PICTURE_LIMITS)
+      await mkdir(folder(), { recursive: true })
+      await writeFile(temporary, bytes)
+      await rename(temporary, fileOf(hash))
+      index.update(hash, { url, type })
+      index.saveMediaIndex()
+      return true
+    } catch {
+      await rm(temporary, { force: true }).catch(() => {})
+      return false
+    }
+  }
+
+  /** Whether the picture is there afterwards. Whoever asks for one that is on its way waits for the same download. */
+  async function downloadMediaItem(hash: string, url: string): Promise<boolean> {
+    if (isCached(hash)) return true
+    const known = running.get(hash)
+    if (known) return known
+    const own = download(hash, url).finally(() => running.delete(hash))
+    running.set(hash, own)
+    return own
+  }
+
+  async function readPicture(hash: string): Promise<Buffer | null> {
+    const bytes = await readFile(fileOf(hash)).catch(() => null)
+    return bytes?.length ? bytes : null
+  }
+
+  return {
+    async prefetchMedia(catalog: CatalogCache): Promise<void> {
+      const missing = catalogImageUrls(catalog).filter((url) => !isCached(mediaHash(url)))
+      const next = missing.values()
+      async function work() {
+        for (const url of next) await downloadMediaItem(mediaHash(url), url)
+      }
+      await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, work))
+    },
+
+    /** Removes the pictures that the catalog no longer shows. */
+    pruneMedia(catalog: CatalogCache) {
+      const hashes = new Set(catalogImageUrls(catalog).map(mediaHash))
+      const kept = new Set([INDEX_FILE, ...hashes, ...[...running.keys()].map(temporaryName)])
+      for (const name of mediaFiles()) if (!kept.has(name)) remove(name)
+      index.keepOnly(hashes)
+      index.saveMediaIndex()
+    },
+
+    /** The catalog for pages: its pictures lie in this cache, or will when a page asks for them. */
+    toMediaUrl(catalog: CatalogCache): CatalogCache {
+      const forPages = replacePictures(catalog, (url) => {
+        const hash = mediaHash(url)
+        index.update(hash, { url })
+        return `${mediaScheme.scheme}://${hash}`
+      })
+      index.saveMediaIndex()
+      return forPages
+    },
+
+    async serveMediaRequest({ method, url }: Request): Promise<Response> {
+      if (method !== 'GET') return new Response(null, { status: 405 })
+      const missing = () => new Response(null, { status: 404, headers: { 'cache-control': 'no-store' } })
+      const hash = new URL(url).hostname
+      // It becomes a file's name.
+      if (!isMediaHash(hash)) return missing()
+      let bytes = await readPicture(hash)
+      const source = index.get(hash)?.url
+      if (!bytes && source && (await downloadMediaItem(hash, source))) bytes = await readPicture(hash)
+      if (!bytes) return missing()
+      return new Response(new Uint8Array(bytes), {
+        headers: {
+          'content-type': index.get(hash)?.type || 'image/webp',
+          'cache-control': 'public, max-age=31536000, immutable',
+        },
+      })
+    },
+  }
+}

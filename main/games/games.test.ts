@@ -1,0 +1,156 @@
+import { spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import {
+  chmodSync,
+  existsSync,
+  mkdtempSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createIpcRegistry } from '../ipc/registry'
+import { createGameLauncher, serveGames } from './index'
+
+const games = [
+  { code: 'blocks', name: '方块纪元', launch_win: true, launch_mac: true, steam_app_id: null },
+  { code: 'isles', name: '群岛争霸', launch_win: true, launch_mac: true, steam_app_id: 730 },
+  { code: 'convoy', name: '末日车队', launch_win: true, launch_mac: false, steam_app_id: 0 },
+]
+
+let folder: string
+let program: string
+let steam: string
+let gamePaths: Record<string, string>
+const window = {}
+const showOpenDialog = vi.fn()
+const openExternal = vi.fn(async () => {})
+
+beforeEach(() => {
+  vi.clearAllMocks()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'vostrala-games-')))
+  program = path.join(folder, 'game.exe')
+  writeFileSync(program, '#!/bin/sh\npwd > where.tmp\nmv where.tmp where\n')
+  chmodSync(program, 0o755)
+  steam = 'Steam'
+  gamePaths = {}
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+/** The page's calls on a machine of that kind. */
+function machine(platform: NodeJS.Platform = 'win32', run: unknown = spawn) {
+  const launcher = createGameLauncher({
+    electron: {
+      app: { getApplicationNameForProtocol: () => steam },
+      dialog: { showOpenDialog },
+      shell: { openExternal },
+    },
+    platform,
+    spawn: run as typeof spawn,
+    catalog: { getCatalog: () => ({ games }) as never },
+    preferences: {
+      getPreferences: () => ({ gamePaths }) as never,
+      savePreferences: (patch) => (gamePaths = patch.gamePaths!) as never,
+    },
+  })
+  const handlers = new Map<string, (event: object, ...args: unknown[]) => Promise<unknown>>()
+  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
+  const registry = createIpcRegistry(ipcMain as never, {
+    windowOf: () => window as never,
+    mainWindow: () => null,
+    voiceWidget: () => null,
+    all: () => [],
+  })
+  serveGames(registry, launcher)
+  return (channel: string, code: unknown) => handlers.get(channel)!({ sender: {} }, code)
+}
+
+const unsupported = { state: 'unsupported' }
+const needsPick = { state: 'needs-pick' }
+const bySteam = { state: 'ready', via: 'steam' }
+const byPath = (steamAvailable: boolean) => ({ state: 'ready', via: 'path', steamAvailable })
+
+test.each([
+  ['a Steam game', 'isles', 'win32', bySteam],
+  ['a game of its own', 'blocks', 'win32', needsPick],
+  ['a game with an impossible Steam id', 'convoy', 'win32', needsPick],
+  ['a game for Windows alone', 'convoy', 'darwin', unsupported],
+  ['another system', 'isles', 'linux', unsupported],
+  ['a game that nobody knows', 'chess', 'win32', unsupported],
+] as const)('%s', async (_case, code, platform, state) => {
+  expect(await machine(platform)('games:probe', code)).toEqual(state)
+})
+
+test('a picked program wins over Steam until it is given up or gone', async () => {
+  const call = machine()
+  showOpenDialog.mockResolvedValueOnce({ canceled: false, filePaths: [program] })
+  expect(await call('games:pick', 'isles')).toEqual(byPath(true))
+  expect(showOpenDialog).toHaveBeenCalledWith(window, {
+    title: '选择《群岛争霸》的启动程序',
+    properties: ['openFile'],
+    filters: [{ name: '游戏程序', extensions: ['exe'] }],
+  })
+  steam = ''
+  expect(await call('games:probe', 'isles')).toEqual(byPath(false))
+  rmSync(program)
+  expect(await call('games:launch', 'isles')).toEqual({ ok: false, reason: { state: 'no-steam' } })
+  steam = 'Steam'
+  gamePaths.blocks = folder
+  expect(await call('games:clear-pick', 'isles')).toEqual(bySteam)
+  expect(gamePaths).toEqual({ blocks: folder })
+})
+
+test('a cancelled dialog changes nothing; a game that cannot run here opens none', async () => {
+  showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: [] })
+  expect(await machine()('games:pick', 'blocks')).toEqual(needsPick)
+  expect(gamePaths).toEqual({})
+  expect(await machine('darwin')('games:pick', 'convoy')).toEqual(unsupported)
+  expect(showOpenDialog).toHaveBeenCalledOnce()
+})
+
+test('Steam is asked to start its game', async () => {
+  expect(await machine()('games:launch', 'isles')).toEqual({ ok: true })
+  expect(openExternal).toHaveBeenCalledWith('steam://launch/730/dialog')
+})
+
+test('a game starts in its own folder', async () => {
+  gamePaths.blocks = program
+  expect(await machine()('games:launch', 'blocks')).toEqual({ ok: true })
+  const where = path.join(folder, 'where')
+  await vi.waitFor(() => expect(existsSync(where)).toBe(true))
+  expect(readFileSync(where, 'utf8').trim()).toBe(folder)
+})
+
+test('a game that cannot start fails the call', async () => {
+  chmodSync(program, 0o600)
+  gamePaths.blocks = program
+  await expect(machine()('games:launch', 'blocks')).rejects.toThrow(new Error('游戏没能启动，再试一次'))
+})
+
+test.each([
+  ['came up', 0, { ok: true }],
+  ['did not come up', 1, '游戏没能启动，再试一次'],
+])('the system says of an app bundle that it %s', async (_case, code, outcome) => {
+  gamePaths.blocks = `${folder}/Blocks.app`
+  writeFileSync(gamePaths.blocks, '')
+  const open = vi.fn(() => {
+    const child = Object.assign(new EventEmitter(), { unref() {} })
+    setImmediate(() => {
+      child.emit('spawn')
+      setImmediate(() => child.emit('exit', code))
+    })
+    return child
+  })
+  const reply = await machine('darwin', open)('games:launch', 'blocks').catch(({ message }) => message)
+  expect(reply).toEqual(outcome)
+  expect(open).toHaveBeenCalledWith('/usr/bin/open', ['-a', gamePaths.blocks], expect.anything())
+})
+
+test('a game without a code', async () => {
+  for (const channel of ['games:probe', 'games:launch', 'games:pick', 'games:clear-pick'])
+    await expect(machine()(channel, 5)).rejects.toThrow(new Error('缺少游戏标识'))
+})

@@ -1,0 +1,2 @@
+export { serveGames } from './channels'
+export { createGameLauncher } from './launcher'

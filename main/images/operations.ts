@@ -1,0 +1,66 @@
+import { writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { App, BrowserWindow, Clipboard, ClipboardItem, Dialog, NativeImage, WebContents } from 'electron'
+import type { ImageToCopy, ImageToSave } from '../../bridge'
+import { refuse } from '../ipc/registry'
+import { fetchPicture } from './fetch-picture'
+import { MAX_IMAGE_BYTES, PNG_PREFIX } from './read'
+
+interface Deps {
+  electron: {
+    app: Pick<App, 'getPath'>
+    clipboard: Pick<Clipboard, 'write'>
+    ClipboardItem: typeof ClipboardItem
+    dialog: Pick<Dialog, 'showSaveDialog'>
+    nativeImage: { createFromBuffer: (bytes: Buffer) => NativeImage }
+  }
+}
+
+export type ImageOperations = ReturnType<typeof createImageOperations>
+
+function pngFileName(suggested = ''): string {
+  // No system's file names may hold these.
+  // oxlint-disable-next-line no-control-regex
+  const allowed = (suggested || '截图').replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
+  return `${[...allowed].slice(0, 60).join('')}.png`
+}
+
+/** What a page can't do with pictures by itself. */
+export function createImageOperations({ electron }: Deps) {
+  const { app, clipboard, ClipboardItem, dialog, nativeImage } = electron
+
+  /** Encoded anew, so that a clean PNG leaves the client, whatever the page had packed into its own. */
+  function decodePngDataUrl(dataUrl: string): Buffer {
+    const image = nativeImage.createFromBuffer(Buffer.from(dataUrl.slice(PNG_PREFIX.length), 'base64'))
+    return image.isEmpty() ? refuse('无法读取这张图片') : image.toPNG()
+  }
+
+  return {
+    /** A page may draw a data URL into a picture of its own, but not what lies at another origin. */
+    async fetchImageAsDataUrl(url: string, page: WebContents): Promise<string> {
+      const { type, bytes } = await fetchPicture(
+        (signal) => page.session.fetch(url, { credentials: 'omit', signal }),
+        { bytes: MAX_IMAGE_BYTES, milliseconds: 20_000 },
+      )
+      return `data:${type};base64,${bytes.toString('base64')}`
+    },
+
+    async copyImage({ dataUrl }: ImageToCopy): Promise<void> {
+      const png = new Blob([new Uint8Array(decodePngDataUrl(dataUrl))], { type: 'image/png' })
+      await clipboard.write([new ClipboardItem({ 'image/png': png })])
+    },
+
+    /** The path of the new file; null when the user thought better of it. */
+    async saveImage({ dataUrl, suggestedName }: ImageToSave, window: BrowserWindow): Promise<string | null> {
+      const png = decodePngDataUrl(dataUrl)
+      const { canceled, filePath } = await dialog.showSaveDialog(window, {
+        title: '保存图片',
+        defaultPath: path.join(app.getPath('downloads'), pngFileName(suggestedName)),
+        filters: [{ name: 'PNG 图片', extensions: ['png'] }],
+      })
+      if (canceled || !filePath) return null
+      await writeFile(filePath, png)
+      return filePath
+    },
+  }
+}
