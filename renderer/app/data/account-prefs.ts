@@ -1,0 +1,20 @@
+const storageKey = (userId: number, key: string) => `vsl.pref.${userId}.${key}`
+
+/** What this account chose on this machine; null without a user, without a choice or without storage. */
+export function readAccountPref(userId: number | null | undefined, key: string): string | null {
+  if (!userId) return null
+  try {
+    return localStorage.getItem(storageKey(userId, key))
+  } catch {
+    return null
+  }
+}
+
+export function writeAccountPref(userId: number | null | undefined, key: string, value: string): void {
+  if (!userId) return
+  try {
+    localStorage.setItem(storageKey(userId, key), value)
+  } catch {
+    // A full or forbidden storage costs the choice its memory, nothing else.
+  }
+}

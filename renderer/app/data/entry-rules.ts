@@ -1,0 +1,40 @@
+import type { PiniaColadaPlugin } from '@pinia/colada'
+import { accountEpoch } from './account-epoch'
+import { useFeedback } from './feedback-store'
+import { isAbort, isGone } from './retry-rules'
+
+/** What the cache and its plugins leave undone when a fetch fails or its view goes. Runs after the retry plugin. */
+export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
+  queryCache.$onAction(({ name, args, after, onError }) => {
+    if (name === 'fetch') {
+      const [entry] = args
+      const { when, placeholderData } = entry
+      onError((error) => {
+        if (entry.ext.isRetrying.value) {
+          // A failure is no fresh answer: a view that comes back while the retry waits must fetch again.
+          entry.when = when
+          entry.placeholderData = placeholderData
+          return
+        }
+        const { data } = entry.state.value
+        if (entry.key[1] !== accountEpoch.value || data === undefined || isAbort(error)) return
+        if (isGone(error)) entry.state.value = { status: 'error', data: undefined, error }
+        else useFeedback().refreshFailed(error)
+      })
+    }
+    if (name === 'track') {
+      const [entry] = args
+      // A view that comes back to fresh data fetches nothing, and only a fetch would start the refetching again.
+      after(() => {
+        if (entry.options?.autoRefetch) queryCache.ensure(entry.options, entry)
+      })
+    }
+    if (name === 'untrack') {
+      const [entry] = args
+      // The last view took its first load with it; the next view must not wait for that aborted load.
+      after(() => {
+        if (entry.pending?.abortController.signal.aborted) queryCache.cancel(entry)
+      })
+    }
+  })
+}

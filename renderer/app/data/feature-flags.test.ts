@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, type App } from 'vue'
+import {
+  accountEpoch,
+  featureAllowsPath,
+  featureFlags,
+  installDataLayer,
+  resetAccountData,
+  startFeatureFlags,
+} from '.'
+
+let app: App
+beforeEach(() => {
+  vi.useFakeTimers()
+  app = createApp({ render: () => null })
+  installDataLayer(app)
+  app.mount(document.createElement('div'))
+})
+afterEach(() => {
+  app.unmount()
+  vi.useRealTimers()
+})
+
+test('only a plain true switches a feature on, and an account switch switches all off at once', async () => {
+  const query = vi.fn().mockResolvedValue({ invoices: true, payments: 'true', sms: 1, unknown: true })
+  await startFeatureFlags(app, accountEpoch, query).ready
+  await vi.advanceTimersByTimeAsync(0)
+  expect(featureFlags).toMatchObject({ invoices: true, payments: false, sms: false })
+  expect(featureAllowsPath('/profile/invoices')).toBe(true)
+
+  query.mockReturnValue(new Promise(() => {}))
+  resetAccountData()
+  expect(featureFlags.invoices).toBe(false)
+  expect(featureAllowsPath('/profile/invoices')).toBe(false)
+  expect(featureAllowsPath('/events')).toBe(true)
+})
+
+test('an answer asked for by the old account changes nothing', async () => {
+  let answer!: (flags: object) => void
+  const query = vi.fn(() => new Promise<object>((resolve) => (answer = resolve)))
+  startFeatureFlags(app, accountEpoch, query)
+  const late = answer
+  resetAccountData()
+  await vi.advanceTimersByTimeAsync(0)
+  late({ payments: true })
+  await vi.advanceTimersByTimeAsync(0)
+  expect(featureFlags.payments).toBe(false)
+})
+
+test.each([
+  ['fails', () => Promise.reject(new Error('offline')), 0],
+  ['hangs', () => new Promise(() => {}), 5000],
+])('the page starts when the first answer %s', async (_case, query, after) => {
+  const started = vi.fn()
+  void startFeatureFlags(app, accountEpoch, query).ready.then(started)
+  await vi.advanceTimersByTimeAsync(after)
+  expect(started).toHaveBeenCalled()
+})

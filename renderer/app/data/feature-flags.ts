@@ -1,0 +1,84 @@
+import { useQuery } from '@pinia/colada'
+import type { FeatureFlags } from '@vostrala/api/records/session'
+import { effectScope, onScopeDispose, reactive, ref, watch, type App, type Ref } from 'vue'
+
+/** What the server switches on for this account; everything is off until it says so. */
+export const featureFlags = reactive<FeatureFlags>({
+  account_recovery: false,
+  sms: false,
+  email: false,
+  realname: false,
+  invoices: false,
+  cloud_hosts: false,
+  oauth: false,
+  payments: false,
+  ticket_purchase: false,
+  ticket_usage: false,
+  club_checkins: false,
+  club_gatherings: false,
+  club_service_ai: false,
+  club_referrals: false,
+  account_changes: false,
+  totp_binding: false,
+  reputation: false,
+  registration: false,
+})
+
+function applyFlags(answer: unknown): void {
+  const flags = (answer ?? {}) as Record<string, unknown>
+  for (const name of Object.keys(featureFlags) as (keyof FeatureFlags)[])
+    featureFlags[name] = flags[name] === true
+}
+
+function useDocumentVisible(): Ref<boolean> {
+  const visible = ref(!document.hidden)
+  const update = () => (visible.value = !document.hidden)
+  document.addEventListener('visibilitychange', update)
+  onScopeDispose(() => document.removeEventListener('visibilitychange', update))
+  return visible
+}
+
+/** How long the page waits for its first flags before it starts without them. */
+const FIRST_ANSWER_MS = 5000
+
+/**
+ * Follows the server's flags until the application goes. `ready` settles with the first answer, failed or not,
+ * and never later than after five seconds, so that a server that hangs doesn't keep the page from starting.
+ */
+export function startFeatureFlags(
+  app: App,
+  epoch: Readonly<Ref<number>>,
+  query: (context: { signal: AbortSignal }) => Promise<unknown>,
+): { ready: Promise<unknown>; dispose: () => void } {
+  const scope = effectScope(true)
+  const dispose = () => scope.stop()
+  const start = () => {
+    const visible = useDocumentVisible()
+    const flags = useQuery({
+      key: () => ['features', epoch.value],
+      query,
+      staleTime: 60_000,
+      gcTime: 0,
+      autoRefetch: true,
+      refetchOnWindowFocus: 'always',
+      refetchOnReconnect: 'always',
+      enabled: () => visible.value,
+    })
+    watch(epoch, () => applyFlags(null), { flush: 'sync' })
+    watch(flags.data, applyFlags, { immediate: true })
+    return Promise.race([flags.refresh(), new Promise((resolve) => setTimeout(resolve, FIRST_ANSWER_MS))])
+  }
+  const ready = app.runWithContext(() => scope.run(start)!)
+  app.onUnmount(dispose)
+  return { ready, dispose }
+}
+
+const pathFlags = [
+  ['invoice', 'invoices'],
+  ['cloud-host', 'cloud_hosts'],
+  ['realname', 'realname'],
+] as const
+
+/** Whether the server has switched on the feature that a page of this path belongs to. */
+export const featureAllowsPath = (path: string): boolean =>
+  pathFlags.every(([part, flag]) => !path.includes(part) || featureFlags[flag])

@@ -1,0 +1,82 @@
+import type { UseQueryEntry } from '@pinia/colada'
+import { toValue } from 'vue'
+import { accountEpoch, accountSignal } from './account-epoch'
+import { queryCache } from './cache'
+import { retryAtOf } from './retry-rules'
+
+const LEADERBOARD_SPACING_MS = 5000
+
+interface Refresh {
+  /** Asked for again since its last fetch began. */
+  dirty: boolean
+  done: Promise<void>
+}
+const running = new WeakMap<UseQueryEntry, Refresh>()
+const lastRefresh = new WeakMap<UseQueryEntry, number>()
+
+export const isEnabled = (entry: UseQueryEntry): boolean => toValue(entry.options?.enabled) === true
+
+/** An entry that no view holds and that `fetchResource` made: it is never retried. */
+export const isOneShot = (entry: UseQueryEntry): boolean => entry.options?.retry === 0
+
+/** Ends early when the account goes. */
+export function waitFor(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal.aborted) return resolve()
+    const end = () => {
+      signal.removeEventListener('abort', end)
+      resolve()
+    }
+    signal.addEventListener('abort', end)
+    work.then(end, end)
+  })
+}
+
+function earliestNext(entry: UseQueryEntry): number {
+  const error = entry.ext.isRetrying.value ? entry.ext.retryError.value : entry.state.value.error
+  const spacing = entry.key[2] === 'leaderboard' ? (lastRefresh.get(entry) ?? 0) + LEADERBOARD_SPACING_MS : 0
+  return Math.max(retryAtOf(error), spacing)
+}
+
+async function sleepUntil(time: number, signal: AbortSignal): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const sleep = new Promise((resolve) => (timer = setTimeout(resolve, time - Date.now())))
+  await waitFor(sleep, signal)
+  clearTimeout(timer)
+}
+
+async function run(entry: UseQueryEntry, refresh: Refresh): Promise<void> {
+  const epoch = accountEpoch.value
+  const signal = accountSignal()
+  const wanted = () => epoch === accountEpoch.value && isEnabled(entry) && (entry.active || isOneShot(entry))
+
+  if (entry.pending) await waitFor(entry.pending.refreshCall, signal)
+  do {
+    if (!wanted()) return
+    const next = earliestNext(entry)
+    if (next > Date.now()) {
+      await sleepUntil(next, signal)
+      if (!wanted()) return
+    }
+    refresh.dirty = false
+    lastRefresh.set(entry, Date.now())
+    entry.when = 0
+    await waitFor(queryCache().refresh(entry), signal)
+  } while (refresh.dirty)
+}
+
+/**
+ * Fetches the entry anew. Callers during a running refresh share it and cause one more fetch after it,
+ * so that a burst of them costs two fetches and the last answer is younger than the last call.
+ */
+export function refreshOneEntry(entry: UseQueryEntry): Promise<void> {
+  const current = running.get(entry)
+  if (current) {
+    current.dirty = true
+    return current.done
+  }
+  const refresh: Refresh = { dirty: false, done: Promise.resolve() }
+  running.set(entry, refresh)
+  refresh.done = run(entry, refresh).finally(() => running.delete(entry))
+  return refresh.done
+}

@@ -1,0 +1,68 @@
+import type { UseQueryEntry } from '@pinia/colada'
+import { accountEpoch } from './account-epoch'
+import { queryCache } from './cache'
+import { isEnabled, isOneShot, refreshOneEntry } from './refresh-entry'
+import { accountKey, type ResourceName } from './resource-names'
+
+export interface LobbyChange {
+  game?: string
+  /** Null: rooms without a club. Absent: it concerns every list. */
+  clubId?: number | null
+}
+
+/** The cached entries of a resource, whatever their parameters. */
+export const entriesOf = (name: ResourceName): UseQueryEntry[] =>
+  queryCache().getEntries({ key: accountKey(name) })
+
+/** Rooms behind invite cards are polled by the cards themselves. */
+const selfRefreshing = ['invite-room', 'invite-room-code']
+
+async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = false): Promise<void> {
+  const refreshes = entries.map((entry) => {
+    if (selfRefreshing.includes(entry.key[2] as string)) return
+    if (onlyStale && !(entry.active && entry.stale)) return
+    if (isEnabled(entry) && (entry.active || (!onlyStale && isOneShot(entry)))) return refreshOneEntry(entry)
+    if (!entry.pending) entry.when = 0
+  })
+  await Promise.allSettled(refreshes)
+}
+
+/**
+ * Refreshes what is shown of the named resources and marks the rest stale; null means everything, feature flags
+ * included. Never fails.
+ */
+export async function refreshResources(names: readonly string[] | null, onlyStale = false): Promise<void> {
+  const cache = queryCache()
+  const flags =
+    !names || names.includes('features') ? cache.invalidateQueries({ key: ['features'], active: true }) : null
+  const entries = names
+    ? names.flatMap((name) => entriesOf(name as ResourceName))
+    : cache.getEntries({ key: ['account', accountEpoch.value] })
+  await Promise.allSettled([flags, refreshEntries(entries, onlyStale)])
+}
+
+/** Refreshes the cached details of the club's rooms. */
+export async function refreshClubRoomDetails(clubId: number): Promise<void> {
+  const ofClub = (entry: UseQueryEntry) =>
+    isOneShot(entry) && (entry.state.value.data as { club_id?: unknown } | undefined)?.club_id === clubId
+  await refreshEntries(entriesOf('room-detail').filter(ofClub))
+}
+
+/** Refreshes the room lists that the changes concern, except those just refreshed by name. */
+export async function refreshLobbyRooms(
+  changes: readonly LobbyChange[],
+  refreshed: readonly string[],
+): Promise<void> {
+  const rooms = entriesOf('rooms').filter(({ key }) =>
+    changes.some(
+      ({ game, clubId }) => clubId == null && (!game || key.includes('all', 3) || key.includes(game, 3)),
+    ),
+  )
+  const clubRooms = entriesOf('club-rooms').filter(({ key }) =>
+    changes.some(({ clubId }) => clubId === undefined || clubId === key[3]),
+  )
+  await refreshEntries([
+    ...(refreshed.includes('rooms') ? [] : rooms),
+    ...(refreshed.includes('club-rooms') ? [] : clubRooms),
+  ])
+}

@@ -1,0 +1,82 @@
+import { accountEpoch } from './account-epoch'
+
+/** Account resources that the page queries, by the view family that owns them. */
+export type ResourceName =
+  // account and profile
+  | 'identities'
+  | 'mfa'
+  | 'steam-library'
+  | 'club-applications'
+  | 'growth'
+  | 'medals'
+  | 'exp-ledger'
+  | 'leaderboard'
+  | 'player-card'
+  | 'profile'
+  // rooms
+  | 'rooms'
+  | 'room-stats'
+  | 'room-detail'
+  | 'room-events'
+  | 'cloud-game-status'
+  | 'game-tags'
+  | 'invite-room'
+  | 'invite-room-code'
+  // social
+  | 'friends'
+  | 'friend-requests'
+  | 'blocks'
+  | 'social-preferences'
+  // clubs, events, commerce
+  | 'clubs'
+  | 'club-detail'
+  | 'club-rooms'
+  | 'club-pricing'
+  | 'club-gatherings'
+  | 'club-checkin'
+  | 'club-campaigns'
+  | 'events'
+  | 'event-detail'
+  | 'event-bracket'
+  | 'event-teams'
+  | 'my-registrations'
+  | 'ticket-status'
+  | 'ticket-ledger'
+  | 'ticket-batches'
+  | 'referral-status'
+  | 'referral-records'
+  | 'referral-code'
+  // notices
+  | 'login-membership-rewards'
+  // help centre
+  | 'help-search'
+  | 'help-detail'
+  | 'support-categories'
+  | 'support-ticket'
+  | 'support-ticket-list'
+
+/** Names that are only invalidated or announced: no query of that name exists in this client. */
+export type AnnouncedName =
+  | 'account'
+  | 'pricing'
+  | 'announcements'
+  | 'room-games'
+  | 'gift-codes'
+  | 'redeem-records'
+  | 'pending-ratings'
+  | 'join-code-room'
+  | 'club-service'
+  | 'support-tickets'
+  | 'features'
+
+export type ChangeDomain = ResourceName | AnnouncedName
+
+/** Plain values only: the retry bookkeeping joins them to one text. */
+export type ResourceParam = string | number | boolean | null
+
+export type AccountKey = ['account', number, string, ...ResourceParam[]]
+
+/** The cache key of an account resource; it holds for the present account only. */
+export function accountKey(name: ResourceName, params: readonly ResourceParam[] = []): AccountKey {
+  return ['account', accountEpoch.value, name, ...params]
+}

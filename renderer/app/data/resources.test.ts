@@ -1,0 +1,306 @@
+import { ApiError } from '@vostrala/api/error'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp, h, ref, type App } from 'vue'
+import {
+  applyClubOnlineCounts,
+  cachedRef,
+  fetchResource,
+  installDataLayer,
+  refreshLobbyRooms,
+  refreshResources,
+  resetAccountData,
+  useAccount,
+  useFeedback,
+  useResource,
+  type Resource,
+  type ResourceName,
+} from '.'
+import type { ResourceQuery } from './use-resource'
+
+const apps: App[] = []
+
+function signIn(id: number) {
+  useAccount().currentUser = { id } as never
+}
+
+/** Shows a resource on screen; `shown` 0 takes the view away, another number puts a new one in its place. */
+function show<T>(
+  query: ResourceQuery<T>,
+  { name = 'clubs' as ResourceName, params = () => [] as (string | number)[], options = {} } = {},
+) {
+  const shown = ref(1)
+  const view = { shown } as { shown: typeof shown; current: Resource<T, null> }
+  const Screen = {
+    setup() {
+      view.current = useResource(name, params, query, () => null, true, options)
+      return () => h('p')
+    },
+  }
+  const app = createApp({ render: () => (shown.value ? h(Screen, { key: shown.value }) : null) })
+  installDataLayer(app)
+  app.mount(document.createElement('div'))
+  apps.push(app)
+  return view
+}
+
+/** Answers each call when told to; a deaf one also after it was aborted, like a reply that is already read. */
+function slowQuery<T>({ deaf = false } = {}) {
+  const answers: ((answer: T) => void)[] = []
+  const query = vi.fn(
+    ({ signal }: { signal: AbortSignal }) =>
+      new Promise<T>((resolve, reject) => {
+        answers.push(resolve)
+        if (!deaf) signal.addEventListener('abort', () => reject(signal.reason))
+      }),
+  )
+  return { answers, query }
+}
+
+const settle = () => vi.advanceTimersByTimeAsync(0)
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  signIn(1)
+})
+afterEach(() => {
+  for (const app of apps.splice(0)) app.unmount()
+  resetAccountData()
+  vi.useRealTimers()
+})
+
+test.each([
+  ['a refused request', new ApiError(400), 1],
+  ['a broken network', new TypeError('Failed to fetch'), 4],
+  ['a server in trouble', new ApiError(503), 4],
+])('%s: %o, so the request is sent %i times', async (_case, error, times) => {
+  const query = vi.fn().mockRejectedValue(error)
+  const view = show(query)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(query).toHaveBeenCalledTimes(times)
+  expect(view.current.errorText.value).toBe(error.message)
+  expect(view.current.loading.value).toBe(false)
+})
+
+test('the server decides when it is asked again', async () => {
+  const query = vi
+    .fn()
+    .mockRejectedValueOnce(new ApiError(429, {}, '20'))
+    .mockResolvedValue('answer')
+  const view = show(query)
+  await vi.advanceTimersByTimeAsync(19_900)
+  expect(query).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(view.current.data.value).toBe('answer')
+})
+
+test('a view that comes back while its load is retried loads again', async () => {
+  const query = vi.fn().mockRejectedValueOnce(new TypeError('Failed to fetch')).mockResolvedValue('answer')
+  const view = show(query)
+  await settle()
+  view.shown.value = 0
+  await vi.advanceTimersByTimeAsync(3000)
+  view.shown.value = 1
+  await settle()
+  expect(view.current.data.value).toBe('answer')
+})
+
+test('a view that replaces another during its first load gets an answer', async () => {
+  const { answers, query } = slowQuery<string>()
+  const view = show(query)
+  await settle()
+  view.shown.value = 2
+  await settle()
+  answers.at(-1)!('answer')
+  await settle()
+  expect(view.current.data.value).toBe('answer')
+})
+
+test('refetching goes on when a view comes back to fresh data', async () => {
+  const query = vi.fn().mockResolvedValue('answer')
+  const view = show(query, { options: { autoRefetch: 10_000 } })
+  await settle()
+  view.shown.value = 0
+  await vi.advanceTimersByTimeAsync(12_000)
+  view.shown.value = 1
+  await vi.advanceTimersByTimeAsync(30_500)
+  expect(query).toHaveBeenCalledTimes(4)
+})
+
+test('the previous page stays on screen until the next one is there, but never over an account switch', async () => {
+  const { answers, query } = slowQuery<string>()
+  const page = ref(1)
+  const view = show(query, { name: 'rooms', params: () => [page.value] })
+  answers[0]!('first page')
+  await settle()
+  query.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  page.value = 2
+  await settle()
+  expect(view.current.data.value).toBe('first page')
+  resetAccountData()
+  signIn(2)
+  await settle()
+  expect(view.current.data.value).toBe(null)
+})
+
+test('a late answer of the old account reaches nobody', async () => {
+  const { answers, query } = slowQuery<string>({ deaf: true })
+  const view = show(query)
+  resetAccountData()
+  signIn(2)
+  await settle()
+  answers[0]!('data of account 1')
+  await settle()
+  expect(view.current.data.value).toBe(null)
+  answers[1]!('data of account 2')
+  await settle()
+  expect(view.current.data.value).toBe('data of account 2')
+})
+
+test.each([
+  ['a club that is gone', new ApiError(404), null, ''],
+  [
+    'a server in trouble',
+    new ApiError(500, { error: { message: '稍后再试' } }),
+    'old',
+    '刷新失败，已保留上次内容：稍后再试',
+  ],
+])('a failed refresh because of %s', async (_case, error, shown, message) => {
+  const view = show(vi.fn().mockResolvedValueOnce('old').mockRejectedValue(error))
+  await settle()
+  void refreshResources(['clubs'])
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(view.current.data.value).toBe(shown)
+  expect(useFeedback().message).toBe(message)
+  await vi.advanceTimersByTimeAsync(6000)
+  expect(useFeedback().message).toBe('')
+})
+
+test('a burst of invalidations costs two fetches, the last one after the last of them', async () => {
+  const { answers, query } = slowQuery<number>()
+  const view = show(query)
+  answers[0]!(0)
+  await settle()
+  for (let time = 0; time < 5; time++) {
+    void refreshResources(['clubs'])
+    await settle()
+  }
+  answers[1]!(1)
+  await settle()
+  answers[2]!(2)
+  await settle()
+  expect(query).toHaveBeenCalledTimes(3)
+  expect(view.current.data.value).toBe(2)
+})
+
+test('a change during a fetch is fetched after it', async () => {
+  const { answers, query } = slowQuery<number>()
+  const view = show(query)
+  void refreshResources(['clubs'])
+  await settle()
+  expect(query).toHaveBeenCalledTimes(1)
+  answers[0]!(0)
+  await settle()
+  answers[1]!(1)
+  await settle()
+  expect(view.current.data.value).toBe(1)
+})
+
+test('a fetch that gives way to a newer one is no failure', async () => {
+  const { answers, query } = slowQuery<number>()
+  const view = show(query)
+  answers[0]!(0)
+  await settle()
+  void view.current.refetch()
+  void view.current.refetch()
+  await settle()
+  expect(useFeedback().message).toBe('')
+})
+
+test('what no view shows is only marked stale', async () => {
+  const query = vi.fn().mockResolvedValue('answer')
+  const view = show(query)
+  await settle()
+  view.shown.value = 0
+  await settle()
+  await refreshResources(null)
+  expect(query).toHaveBeenCalledTimes(1)
+  view.shown.value = 1
+  await settle()
+  expect(query).toHaveBeenCalledTimes(2)
+})
+
+test('the leaderboard is refreshed every five seconds at most', async () => {
+  const query = vi.fn().mockResolvedValue('board')
+  show(query, { name: 'leaderboard' })
+  await settle()
+  void refreshResources(['leaderboard'])
+  await vi.advanceTimersByTimeAsync(1000)
+  void refreshResources(['leaderboard'])
+  await vi.advanceTimersByTimeAsync(3900)
+  expect(query).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(200)
+  expect(query).toHaveBeenCalledTimes(3)
+})
+
+test.each([
+  [{ game: 'a' }, ['rooms all', 'rooms a', 'club-rooms 7', 'club-rooms 8']],
+  [{ game: 'a', clubId: null }, ['rooms all', 'rooms a']],
+  [{ game: 'a', clubId: 7 }, ['club-rooms 7']],
+  [{}, ['rooms all', 'rooms a', 'rooms b', 'club-rooms 7', 'club-rooms 8']],
+])('a lobby change %o refreshes %j', async (change, lists) => {
+  const fetched = vi.fn()
+  const list = (name: 'rooms' | 'club-rooms', param: string | number) =>
+    show(async () => fetched(`${name} ${param}`), { name, params: () => [param] })
+  for (const game of ['all', 'a', 'b']) list('rooms', game)
+  for (const club of [7, 8]) list('club-rooms', club)
+  await settle()
+  fetched.mockClear()
+  await refreshLobbyRooms([change], [])
+  expect(fetched.mock.calls.flat()).toEqual(lists)
+  await refreshLobbyRooms([change], ['rooms', 'club-rooms'])
+  expect(fetched).toHaveBeenCalledTimes(lists.length)
+})
+
+test('online counts pushed during a fetch show in its answer, which stays as old as it was', async () => {
+  const { answers, query } = slowQuery<object[]>()
+  const view = show(query)
+  applyClubOnlineCounts(new Map([[7, 3]]))
+  applyClubOnlineCounts(new Map([[7, 4]]))
+  answers[0]!([
+    { id: 7, online_count: 0 },
+    { id: 8, online_count: 1 },
+  ])
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(view.current.data.value).toEqual([
+    { id: 7, online_count: 4 },
+    { id: 8, online_count: 1 },
+  ])
+  applyClubOnlineCounts(new Map([[8, 2]]))
+  await vi.advanceTimersByTimeAsync(11_000)
+  void refreshResources(null, true)
+  await settle()
+  expect(query).toHaveBeenCalledTimes(2)
+})
+
+test('a single fetch takes a fresh answer unless forced, and gives way to a newer one', async () => {
+  const { answers, query } = slowQuery<string>()
+  const first = fetchResource('friends', query, true)
+  const second = fetchResource('friends', query, true)
+  answers[1]!('newest')
+  expect(await Promise.all([first, second])).toEqual(['newest', 'newest'])
+  expect(await fetchResource('friends', query)).toBe('newest')
+  expect(query).toHaveBeenCalledTimes(2)
+  expect(cachedRef('friends', () => '').value).toBe('newest')
+})
+
+test('a single fetch that its caller gives up stays given up', async () => {
+  const query = vi.fn().mockRejectedValue(new DOMException('', 'AbortError'))
+  await expect(fetchResource('friends', query)).rejects.toThrow()
+  expect(query).toHaveBeenCalledTimes(1)
+})
+
+test('a single fetch ends with the account', async () => {
+  const fetched = fetchResource('friends', slowQuery().query)
+  resetAccountData()
+  await expect(fetched).rejects.toThrow('请求已取消')
+})

@@ -1,0 +1,111 @@
+import { useQuery, type UseQueryOptions, type UseQueryReturn } from '@pinia/colada'
+import { computed, toValue, type ComputedRef, type MaybeRefOrGetter, type WritableComputedRef } from 'vue'
+import { accountEpoch } from './account-epoch'
+import { useAccount } from './account-store'
+import { queryCache } from './cache'
+import { accountKey, type ResourceName, type ResourceParam } from './resource-names'
+import { isAbort, retryAtOf, retryDelay } from './retry-rules'
+
+export type ResourceQuery<T> = (context: { signal: AbortSignal }) => Promise<T>
+type Params = readonly ResourceParam[]
+type ResourceOptions<T> = Partial<
+  Omit<UseQueryOptions<T>, 'key' | 'query' | 'enabled' | 'placeholderData' | 'initialData'>
+>
+
+export interface Resource<T, F = T> extends Omit<UseQueryReturn<T>, 'data'> {
+  /** The server's answer, else the fallback. */
+  data: ComputedRef<T | F>
+  /** No answer yet. */
+  loading: ComputedRef<boolean>
+  /** Why there is nothing to show; empty while there is. */
+  errorText: ComputedRef<string>
+}
+
+/** Lists that keep the previous page or filter on screen while the next one loads. */
+const keepsPrevious: readonly ResourceName[] = ['rooms', 'leaderboard', 'help-search']
+
+/** Server data of the signed-in account, loaded and kept fresh while the calling view lives. */
+export function useResource<T, F = T>(
+  name: ResourceName,
+  params: MaybeRefOrGetter<Params>,
+  query: ResourceQuery<T>,
+  fallback: () => F,
+  enabled: MaybeRefOrGetter<boolean> = true,
+  options: ResourceOptions<T> = {},
+): Resource<T, F> {
+  const account = useAccount()
+  let retryAt = 0
+
+  const resource = useQuery<T>({
+    retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },
+    ...options,
+    key: () => accountKey(name, toValue(params)),
+    query: async ({ signal }) => {
+      retryAt = 0
+      try {
+        return await query({ signal })
+      } catch (error) {
+        retryAt = retryAtOf(error)
+        throw error
+      }
+    },
+    enabled: () => account.currentUser !== null && toValue(enabled),
+    placeholderData: (previous, entry) =>
+      keepsPrevious.includes(name) && entry?.key[1] === accountEpoch.value ? previous : undefined,
+  })
+
+  const loaded = resource.data
+  return {
+    ...resource,
+    data: computed(() => loaded.value ?? fallback()),
+    loading: computed(
+      () => resource.isPending.value || (loaded.value === undefined && resource.isRetrying.value),
+    ),
+    errorText: computed(() => {
+      const error: unknown = resource.error.value
+      if (loaded.value !== undefined || !error) return ''
+      return error instanceof Error ? error.message : '加载失败'
+    }),
+  }
+}
+
+/** Reads and writes the cached answer of a resource; writing asks nobody. */
+export function cachedRef<T>(
+  name: ResourceName,
+  fallback: () => T,
+  params: MaybeRefOrGetter<Params> = [],
+): WritableComputedRef<T> {
+  const key = () => accountKey(name, toValue(params))
+  return computed({
+    get: () => queryCache().getQueryData<T>(key()) ?? fallback(),
+    set: (data) => queryCache().setQueryData(key(), data),
+  })
+}
+
+/** Asks once, without retries; unless forced, an answer that is still fresh serves. */
+export async function fetchResource<T>(
+  name: ResourceName,
+  query: ResourceQuery<T>,
+  force = false,
+  params: Params = [],
+): Promise<T> {
+  const cache = queryCache()
+  const epoch = accountEpoch.value
+  const key = accountKey(name, params)
+  const shown = cache.get<T>(key)
+  // A view that shows the entry keeps its own way of fetching it.
+  const entry = shown?.active ? shown : cache.ensure<T>({ key, query, retry: 0 })
+  let call = force ? cache.fetch(entry) : cache.refresh(entry)
+  for (;;) {
+    try {
+      const { data } = await call
+      if (data !== undefined) return data
+      throw new Error('请求已取消')
+    } catch (error) {
+      if (epoch !== accountEpoch.value) throw new Error('请求已取消', { cause: error })
+      // The cache forgets only what it gave up itself: then a newer fetch answers for this one.
+      if (!isAbort(error) || entry.state.value.error === error) throw error
+      call = cache.refresh(entry)
+    }
+  }
+}

@@ -1,0 +1,142 @@
+import type { HonorMedal, MainMedal, MedalSlot } from '@vostrala/api/records/people'
+
+/** What one reply says about a user; absent fields are unknown, not empty. */
+export interface PersonSeen {
+  id: number
+  nickname?: string
+  avatar_url?: string
+  medals?: Record<string, MedalSlot>
+  /** The medals are all that the user wears, not only those of the games mentioned. */
+  medalsComplete?: boolean
+}
+
+export interface ClubSeen {
+  id: number
+  name: string
+  slug: string
+  avatar_url?: string
+  theme_color?: string
+}
+
+type Fields = Record<string, unknown>
+
+const MAX_DEPTH = 12
+/** Records carry several users side by side, each under its own prefix. */
+const prefixes = ['', 'host_', 'sender_', 'rater_', 'redeemer_']
+
+const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
+
+/** Fills in what the server left out of a title. */
+export const fullTitle = ({ id, name, icon_url, rarity, color }: HonorMedal): MainMedal => ({
+  id: id ?? 0,
+  name,
+  icon_url: icon_url ?? '',
+  rarity: rarity ?? 'common',
+  color: color ?? '',
+})
+
+function wornMedals(record: Fields, prefix: string, game: string): PersonSeen['medals'] {
+  const name = text(record[`${prefix}medal_name`])
+  const honors = record[`${prefix}honor_medals`]
+  if (name === undefined && !Array.isArray(honors)) return undefined
+  const medal = name
+    ? fullTitle({
+        name,
+        icon_url: text(record[`${prefix}medal_icon_url`]),
+        rarity: text(record[`${prefix}medal_rarity`]),
+        color: text(record[`${prefix}medal_color`]),
+      })
+    : null
+  const honor = Array.isArray(honors) ? honors.filter((title) => text(title?.name) !== undefined) : []
+  return { [game]: { medal, honor } }
+}
+
+/** One row of a user's list of worn titles. */
+function medalRow(record: Fields): PersonSeen['medals'] {
+  const { game, slot, medal_id: id } = record
+  if (typeof game !== 'string' || typeof slot !== 'number' || !isId(id)) return undefined
+  const medal = fullTitle({
+    id,
+    name: text(record.name) ?? '',
+    icon_url: text(record.icon_url),
+    rarity: text(record.rarity),
+    color: text(record.color),
+  })
+  return { [game]: slot === 0 ? { medal, honor: [] } : { medal: null, honor: [medal] } }
+}
+
+function* peopleIn(record: Fields, game: string): Generator<PersonSeen> {
+  for (const prefix of prefixes) {
+    const id = record[`${prefix}user_id`]
+    const nickname = text(record[`${prefix}nickname`])
+    const avatar_url = text(record[`${prefix}avatar_url`])
+    if (isId(id) && (nickname !== undefined || avatar_url !== undefined))
+      yield { id, nickname, avatar_url, medals: wornMedals(record, prefix, game) }
+  }
+  const { id, user_id: userId, blocked_user_id: blockedId } = record
+  const nickname = text(record.nickname)
+  const avatar_url = text(record.avatar_url)
+  if (nickname !== undefined && avatar_url !== undefined) {
+    if (isId(blockedId)) yield { id: blockedId, nickname, avatar_url }
+    else if (isId(id) && !('user_id' in record) && !('blocked_user_id' in record))
+      yield { id, nickname, avatar_url, medals: wornMedals(record, '', game) }
+  }
+  if (!isId(userId)) return
+  const medals = medalRow(record)
+  if (medals) yield { id: userId, medals }
+  if (Array.isArray(record.medal_displays)) yield { id: userId, medals: {}, medalsComplete: true }
+}
+
+function mergeSlot(before: MedalSlot | undefined, { medal, honor }: MedalSlot): MedalSlot {
+  if (!before) return { medal, honor: [...honor] }
+  const isNew = (title: HonorMedal) =>
+    !before.honor.some((known) => known.id === title.id && known.name === title.name)
+  return { medal: medal ?? before.medal, honor: [...before.honor, ...honor.filter(isNew)] }
+}
+
+function mergePerson(before: PersonSeen | undefined, seen: PersonSeen): PersonSeen {
+  if (!before) return seen
+  const medals = { ...before.medals }
+  for (const [game, slot] of Object.entries(seen.medals ?? {})) medals[game] = mergeSlot(medals[game], slot)
+  return {
+    id: seen.id,
+    nickname: seen.nickname ?? before.nickname,
+    avatar_url: seen.avatar_url ?? before.avatar_url,
+    medals: before.medals || seen.medals ? medals : undefined,
+    medalsComplete: before.medalsComplete || seen.medalsComplete,
+  }
+}
+
+function clubIn({ id, name, slug, avatar_url, theme_color }: Fields): ClubSeen | undefined {
+  if (!isId(id) || typeof name !== 'string' || typeof slug !== 'string') return undefined
+  return { id, name, slug, avatar_url: text(avatar_url), theme_color: text(theme_color) }
+}
+
+/** Finds every user and every club that a reply mentions, however deep. */
+export function harvest(body: unknown): { people: PersonSeen[]; clubs: ClubSeen[] } {
+  const people = new Map<number, PersonSeen>()
+  const clubs = new Map<number, ClubSeen>()
+
+  function walk(value: unknown, depth: number, outerGame: string): void {
+    if (depth > MAX_DEPTH || typeof value !== 'object' || value === null) return
+    let game = outerGame
+    if (!Array.isArray(value)) {
+      const record = value as Fields
+      game = text(record.game) ?? outerGame
+      for (const person of peopleIn(record, game))
+        people.set(person.id, mergePerson(people.get(person.id), person))
+      const club = clubIn(record)
+      if (club) clubs.set(club.id, overlay(clubs.get(club.id), club))
+    }
+    for (const member of Object.values(value)) walk(member, depth + 1, game)
+  }
+  walk(body, 0, '')
+  return { people: [...people.values()], clubs: [...clubs.values()] }
+}
+
+/** The base with the defined fields of the newer record over it. */
+export function overlay<T extends object, N extends Partial<T>>(base: T | undefined, newer: N): T & N {
+  const defined = Object.entries(newer).filter(([, value]) => value !== undefined)
+  return { ...base, ...Object.fromEntries(defined) } as T & N
+}

@@ -1,0 +1,86 @@
+import { toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { accountEpoch, onAccountReset } from '../data'
+import { savePeopleSoon } from './people-cache'
+import { pinnedPeople, pinPerson, usePeople } from './people-store'
+
+const FRESH_MS = 600_000
+const BATCH = 100
+const RETRY_PAUSE_MS = 30_000
+
+type Lookup = (ids: number[]) => Promise<unknown>
+
+const startLookups = () => ({
+  queue: new Set<number>(),
+  /** In the batch that runs now. */
+  pending: new Set<number>(),
+  retryAfter: new Map<number, number>(),
+  busy: false,
+})
+type Lookups = ReturnType<typeof startLookups>
+
+let lookup: Lookup | undefined
+let lookups = startLookups()
+
+/** Installs how users are asked for by id; the reply reaches the directory like every other. */
+export function registerPeopleLookup(ask: Lookup): void {
+  lookup = ask
+}
+
+function queuePersonLookup(id: number, force: boolean): void {
+  if (!lookup || !Number.isSafeInteger(id) || id <= 0) return
+  const now = Date.now()
+  if (lookups.pending.has(id) || (lookups.retryAfter.get(id) ?? 0) > now) return
+  lookups.retryAfter.delete(id)
+  if (!force && now - (usePeople().get(id)?.checked_at ?? 0) < FRESH_MS) return
+  lookups.queue.add(id)
+  if (lookups.busy) return
+  lookups.busy = true
+  // After the current task: a list that appears as a whole goes out as one batch.
+  const batchRun = lookups
+  queueMicrotask(() => void run(batchRun, lookup!))
+}
+
+async function run(state: Lookups, ask: Lookup): Promise<void> {
+  while (state === lookups && state.queue.size > 0) {
+    const ids = [...state.queue].slice(0, BATCH)
+    for (const id of ids) {
+      state.queue.delete(id)
+      state.pending.add(id)
+    }
+    try {
+      await ask(ids)
+      if (state !== lookups) return
+      usePeople().markChecked(ids)
+      savePeopleSoon()
+    } catch {
+      const after = Date.now() + RETRY_PAUSE_MS
+      for (const id of ids) state.retryAfter.set(id, after)
+    }
+    for (const id of ids) state.pending.delete(id)
+  }
+  state.busy = false
+}
+
+export function lookupPeople(ids: Iterable<number>, force = false): void {
+  for (const id of ids) queuePersonLookup(id, force)
+}
+
+/** Asks again for everybody on screen. */
+export const recheckWatchedPeople = (force = true) => lookupPeople(pinnedPeople(), force)
+
+/** Keeps the user known for as long as the calling view shows them. */
+export function watchPerson(id: MaybeRefOrGetter<number | null | undefined>): void {
+  watch(
+    [() => toValue(id), accountEpoch],
+    ([person], _before, onCleanup) => {
+      if (!person || !Number.isSafeInteger(person) || person < 0) return
+      onCleanup(pinPerson(person))
+      queuePersonLookup(person, false)
+    },
+    { immediate: true },
+  )
+}
+
+onAccountReset(() => {
+  lookups = startLookups()
+})

@@ -1,0 +1,103 @@
+import type { PeopleEntry } from '@vostrala/api/records/people'
+import { defineStore } from 'pinia'
+import { shallowReactive } from 'vue'
+import { onAccountReset, storeContainer } from '../data'
+import type { PersonSeen } from './harvest'
+
+const MAX_PEOPLE = 5000
+const MAX_SAVED = 500
+
+let pins = new Map<number, number>()
+
+/** Keeps a user who is on screen from being evicted; returns what ends that. */
+export function pinPerson(id: number): () => void {
+  // A reset starts new counts; a pin from before it must not lower them.
+  const counts = pins
+  counts.set(id, (counts.get(id) ?? 0) + 1)
+  return () => {
+    const left = (counts.get(id) ?? 0) - 1
+    if (left > 0) counts.set(id, left)
+    else counts.delete(id)
+  }
+}
+export const pinnedPeople = (): number[] => [...pins.keys()]
+
+const blank = (id: number): PeopleEntry => ({
+  id,
+  nickname: '',
+  avatar_url: '',
+  medals: {},
+  seen_at: 0,
+  checked_at: 0,
+})
+
+const useStore = defineStore('people', () => {
+  // Entries are replaced, never changed, so only the map itself needs to be reactive.
+  const people = shallowReactive(new Map<number, PeopleEntry>())
+
+  function evict() {
+    if (people.size <= MAX_PEOPLE) return
+    for (const id of people.keys()) {
+      if (people.size <= MAX_PEOPLE) return
+      if (!pins.has(id)) people.delete(id)
+    }
+  }
+
+  function merge(seen: PersonSeen, time: number) {
+    let entry = people.get(seen.id) ?? blank(seen.id)
+    const now = Date.now()
+    // Stamped by a clock that ran ahead: without this the entry would never change again.
+    if (entry.seen_at > now) people.set(seen.id, (entry = { ...entry, seen_at: now }))
+    if (entry.seen_at > time) return
+    people.set(seen.id, {
+      ...entry,
+      nickname: seen.nickname || entry.nickname,
+      avatar_url: seen.avatar_url ?? entry.avatar_url,
+      medals: seen.medalsComplete ? (seen.medals ?? {}) : { ...entry.medals, ...seen.medals },
+      seen_at: time,
+    })
+  }
+
+  /** Takes in what was observed at that time; older observations never replace newer ones. */
+  function upsertMany(list: readonly PersonSeen[], time = Date.now()) {
+    for (const seen of list) merge(seen, time)
+    evict()
+  }
+
+  function markChecked(ids: readonly number[], time = Date.now()) {
+    for (const id of ids) {
+      const entry = people.get(id) ?? blank(id)
+      people.set(id, { ...entry, checked_at: Math.max(time, entry.checked_at) })
+    }
+    evict()
+  }
+
+  /** Loads saved entries under what is already known. */
+  function hydrate(saved: readonly PeopleEntry[]) {
+    const now = Date.now()
+    for (const entry of saved) {
+      const seen_at = Math.min(entry.seen_at, now)
+      const known = people.get(entry.id)
+      if (!Number.isSafeInteger(entry.id) || entry.id <= 0 || (known && known.seen_at >= seen_at)) continue
+      people.set(entry.id, { ...blank(entry.id), ...entry, medals: entry.medals ?? {}, seen_at })
+    }
+    evict()
+  }
+
+  /** The most recently seen people, for the next start. */
+  const snapshot = () => ({
+    people: [...people.values()].sort((a, b) => b.seen_at - a.seen_at).slice(0, MAX_SAVED),
+  })
+
+  const get = (id: number) => people.get(id)
+  const reset = () => people.clear()
+  return { people, upsertMany, markChecked, get, hydrate, snapshot, reset }
+})
+
+/** The `people` store: who the users are that screens know by id only. */
+export const usePeople = () => useStore(storeContainer)
+
+onAccountReset(() => {
+  pins = new Map()
+  usePeople().reset()
+})

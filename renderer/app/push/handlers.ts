@@ -1,0 +1,164 @@
+import type { PushType, ServerFrame } from '@vostrala/ws-protocol'
+import { bridge } from '../bridge'
+import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../data'
+import { acceptPushedQuality } from '../net-quality'
+import {
+  isId,
+  queueFullResync,
+  queueInvalidation,
+  queueLobbyUpdate,
+  queueNames,
+  queueRoomInvalidation,
+  refreshCatalog,
+} from './invalidation-queue'
+import { parseMedalAwards, queueTitleAwards, showEventReminder } from './notices'
+import { deliver, isRoomEntryBusy, type PushReceivers } from './receivers'
+
+type Handler = (frame: ServerFrame) => void
+
+const ticketListeners = new Set<Handler>()
+
+/** Hears every push about support tickets; returns what ends that. */
+export function onTicketPush(listener: Handler): () => void {
+  ticketListeners.add(listener)
+  return () => void ticketListeners.delete(listener)
+}
+const toTickets: Handler = (frame) => ticketListeners.forEach((listener) => listener(frame))
+
+type FrameReceiverName = {
+  [Name in keyof PushReceivers]: Handler extends PushReceivers[Name] ? Name : never
+}[keyof PushReceivers]
+const to =
+  (...names: FrameReceiverName[]): Handler =>
+  (frame) =>
+    names.forEach((name) => deliver(name, frame))
+
+/** For pushes that concern other clients of the platform. */
+const ignore: Handler = () => {}
+
+/** The online counts by club, or nothing when any of them is not plausible. */
+function readOnlineCounts(value: unknown): Map<number, number> | undefined {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
+  const counts = Object.entries(value).map(([id, count]) => [Number(id), count] as const)
+  const valid = counts.every(([id, count]) => isId(id) && Number.isSafeInteger(count) && count >= 0)
+  return valid && counts.length > 0 ? new Map(counts) : undefined
+}
+
+function resourcesChanged({ domains, club_online_counts }: ServerFrame): void {
+  if (!Array.isArray(domains)) return
+  const names = domains.filter((name) => typeof name === 'string')
+  const counts = readOnlineCounts(club_online_counts)
+  if (counts) applyClubOnlineCounts(counts)
+  // The patched counts are all that changed in the lists of clubs.
+  queueNames(counts ? names.filter((name) => name !== 'clubs' && name !== 'club-detail') : names)
+}
+
+function repairRequested({ conversation_id: conversationId }: ServerFrame): void {
+  if (isId(conversationId))
+    bridge()
+      .stewardRepair.start({}, false, conversationId)
+      .catch(() => {})
+}
+
+function stewardPresence({ user_id: userId, service_member_user_id: memberId, presence }: ServerFrame): void {
+  if (isId(userId) && userId === memberId && (presence === 'online' || presence === 'offline'))
+    deliver('applyServicePresence', userId, presence === 'online')
+}
+
+/** The user hosts a gathering whose room has just opened: show it, unless they are busy with another one. */
+function gatheringOpened({ room_id: roomId }: ServerFrame): void {
+  const active = useAccount().currentActiveRoom
+  if (isId(roomId) && (!active || active.id === roomId) && !isRoomEntryBusy()) deliver('openRoomPage', roomId)
+}
+
+/** What each push does. Several receivers of one push run in the order given here. */
+export const pushHandlers: Record<PushType, Handler> = {
+  'push.message': to('forwardChatPush'),
+  'push.message.revoked': to('forwardChatPush'),
+  'push.mention': to('forwardChatPush'),
+  'push.typing': to('forwardChatPush'),
+  'push.steward.typing': to('forwardChatPush'),
+  'push.conv.read': to('forwardChatPush'),
+  'push.conv.settings': to('forwardChatPush'),
+  'push.conv.left': to('forwardChatPush'),
+  'push.repair.inspect_request': repairRequested,
+  'push.steward.presence': stewardPresence,
+  'push.presence': to('handleFriendPush'),
+  'push.friend.request': to('handleFriendPush'),
+  'push.friend.accepted': to('handleFriendPush'),
+
+  'push.profile': () => queueInvalidation('player-card', 'leaderboard'),
+  'push.club.updated': ({ club_id }) => {
+    queueInvalidation('clubs', 'club-detail', 'club-pricing', 'pricing', 'room-games')
+    if (typeof club_id === 'number') void refreshClubRoomDetails(club_id)
+  },
+  'push.resources': resourcesChanged,
+  'push.membership': () =>
+    queueInvalidation(
+      'referral-status',
+      'referral-records',
+      'account',
+      'club-detail',
+      'club-pricing',
+      'events',
+      'my-registrations',
+      'room-events',
+      'ticket-status',
+      'ticket-ledger',
+      'pricing',
+      'announcements',
+    ),
+
+  'push.room.members': (frame) => {
+    to('applyRoomTeams', 'applyRoomPush')(frame)
+    queueRoomInvalidation(frame.room_id)
+  },
+  'push.room.state': (frame) => {
+    to('applyRoomPush', 'applyActiveRoomPush')(frame)
+    queueRoomInvalidation(frame.room_id, 'growth', 'exp-ledger', 'leaderboard')
+  },
+  'push.room.netq': acceptPushedQuality,
+  'push.room.teams': to('applyRoomTeams'),
+  'push.lobby': queueLobbyUpdate,
+  'push.gathering.host': gatheringOpened,
+  'push.net.rotated': () => deliver('renewRoomLeaseNow'),
+  'push.net.revoked': to('applyActiveRoomPush', 'applyRoomPush'),
+  'push.voice.permission': to('applyVoicePermission'),
+  'push.voice.microphone': to('applyVoiceMicrophone'),
+  'push.voice_state': to('applyVoiceState'),
+  'push.voice.channels': ignore,
+
+  'push.qr.scanned': to('notePhoneLoginTicket'),
+  'push.event.reminder': showEventReminder,
+  'push.medal.awarded': (frame) => {
+    queueTitleAwards(parseMedalAwards(frame))
+    queueInvalidation('growth', 'medals', 'player-card', 'exp-ledger', 'leaderboard')
+  },
+  'push.catalog': () => {
+    refreshCatalog()
+    queueInvalidation('room-games', 'game-tags')
+  },
+  'push.ticket.message': toTickets,
+  'push.ticket.status': toTickets,
+  'push.ticket.edit': toTickets,
+  'push.ticket.updated': toTickets,
+  'push.support.note': ignore,
+  'push.support.note.edit': ignore,
+  'push.support.note.delete': ignore,
+  'push.support.queue': ignore,
+  'push.audit.message': ignore,
+  'push.audit.rejected': ignore,
+  'push.audit.recheck': ignore,
+
+  'ctl.ready': () => {
+    deliver('resyncChat', false)
+    queueFullResync()
+  },
+  'ctl.desync': () => {
+    deliver('resyncChat', true)
+    deliver('refreshRoomTeams')
+    queueFullResync()
+  },
+  'ctl.pong': ignore,
+  'ctl.subs.reload': ignore,
+}

@@ -1,0 +1,39 @@
+import type { PushType } from '@vostrala/ws-protocol'
+import { notifyResourceChange, refreshResources } from '../data'
+import { refreshMe } from '../session'
+import { onSocketMessage } from '../socket'
+import { pushHandlers } from './handlers'
+import { clearInvalidations } from './invalidation-queue'
+
+/** Brings what the server pushes to the data and the features that it concerns. */
+export { onTicketPush } from './handlers'
+export {
+  dismissEventReminder,
+  eventReminder,
+  titleAwardNotice,
+  titleAwards,
+  type EventReminderNotice,
+} from './notices'
+export { registerPushReceivers, type PushReceivers } from './receivers'
+
+const TICK_MS = 60_000
+
+/** Catches up with what changed without a push. */
+function refreshStale(): void {
+  void refreshResources(null, true)
+  refreshMe().catch(() => {})
+  notifyResourceChange(['announcements', 'pricing', 'room-events'])
+}
+
+/** Starts before the socket connects, so that its first frame is heard; returns what stops it. */
+export function startPushRouting(): () => void {
+  const unsubscribe = onSocketMessage((frame) => {
+    if (Object.hasOwn(pushHandlers, frame.type)) pushHandlers[frame.type as PushType](frame)
+  })
+  const tick = setInterval(refreshStale, TICK_MS)
+  return () => {
+    unsubscribe()
+    clearInterval(tick)
+    clearInvalidations()
+  }
+}

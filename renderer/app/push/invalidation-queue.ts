@@ -1,0 +1,94 @@
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { bridge } from '../bridge'
+import {
+  notifyResourceChange,
+  onAccountReset,
+  refreshLobbyRooms,
+  refreshResources,
+  type ChangeDomain,
+  type LobbyChange,
+} from '../data'
+import { recheckWatchedPeople } from '../directories'
+import { refreshMe } from '../session'
+import { deliver } from './receivers'
+
+const WINDOW_MS = 300
+
+const emptyQueue = () => ({
+  names: new Set<string>(),
+  roomIds: new Set<number>(),
+  lobby: [] as LobbyChange[],
+  everything: false,
+})
+let queue = emptyQueue()
+let timer: ReturnType<typeof setTimeout> | undefined
+
+export const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
+
+/** The first change opens a window; what arrives until it closes is refreshed together. */
+function armFlush(): void {
+  timer ??= setTimeout(flushPushInvalidations, WINDOW_MS)
+}
+
+/** Marks resources as changed on the server. */
+export const queueInvalidation = (...names: ChangeDomain[]): void => queueNames(names)
+
+/** For names that the server chose. */
+export function queueNames(names: readonly string[]): void {
+  if (names.length === 0) return
+  for (const name of names) queue.names.add(name)
+  armFlush()
+}
+
+export function queueRoomInvalidation(roomId: unknown, ...names: ChangeDomain[]): void {
+  if (isId(roomId)) {
+    queue.roomIds.add(roomId)
+    armFlush()
+  }
+  queueNames(names)
+}
+
+export function queueLobbyUpdate({ game, club_id: club }: ServerFrame): void {
+  const clubId = club === null || isId(club) ? club : undefined
+  queue.lobby.push({ game: typeof game === 'string' && game ? game : undefined, clubId })
+  armFlush()
+  if (clubId === undefined) queueInvalidation('room-stats')
+}
+
+/** The client may have missed anything: the next flush refreshes everything. */
+export function queueFullResync(): void {
+  queue.everything = true
+  queueInvalidation('account')
+}
+
+export function clearInvalidations(): void {
+  clearTimeout(timer)
+  timer = undefined
+  queue = emptyQueue()
+}
+
+export const refreshCatalog = (): void =>
+  void bridge()
+    .catalog.refresh()
+    .catch(() => {})
+
+function flushPushInvalidations(): void {
+  const { everything, lobby, roomIds, ...queued } = queue
+  clearInvalidations()
+  const names = everything ? null : [...queued.names]
+  const concerns = (name: ChangeDomain) => !names || names.includes(name)
+
+  if (!names || names.length > 0) {
+    notifyResourceChange(names)
+    if (concerns('medals')) recheckWatchedPeople()
+    if (concerns('account')) refreshMe().catch(() => {})
+    if (queued.names.has('club-service')) deliver('resyncChat', true)
+    if (!names) refreshCatalog()
+    void refreshResources(names)
+  }
+  if (names && lobby.length > 0) void refreshLobbyRooms(lobby, names)
+  if (!names) deliver('refreshAllInviteRooms')
+  else if (roomIds.size > 0) deliver('refreshAllInviteRooms', [...roomIds])
+}
+
+onAccountReset(clearInvalidations)

@@ -1,0 +1,84 @@
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { readonly, ref, shallowRef, watch } from 'vue'
+import { useTransientNotice } from '../../ui'
+import { onAccountReset } from '../data'
+
+export interface EventReminderNotice {
+  eventID: number
+  slug: string
+  title: string
+  startsAt: string
+  kind: string
+}
+const reminder = ref<EventReminderNotice | null>(null)
+
+/** The match about to begin for which the user is registered. */
+export const eventReminder = readonly(reminder)
+
+export function showEventReminder(frame: ServerFrame): void {
+  reminder.value = {
+    eventID: Number(frame.event_id ?? 0),
+    slug: String(frame.slug ?? ''),
+    title: String(frame.title ?? '你报名的比赛'),
+    startsAt: String(frame.starts_at ?? ''),
+    kind: String(frame.kind ?? 'hour'),
+  }
+}
+
+export function dismissEventReminder(): void {
+  reminder.value = null
+}
+
+export interface MedalAward {
+  id: number
+  code: string
+  name: string
+  description: string
+  icon_url: string
+  color: string
+  rarity: string
+  game: string
+}
+const rarities = ['common', 'rare', 'epic', 'legendary']
+
+/** The titles that a `push.medal.awarded` brings. */
+export function parseMedalAwards({ type, medals }: ServerFrame): MedalAward[] {
+  if (type !== 'push.medal.awarded' || !Array.isArray(medals)) return []
+  const text = (value: unknown) => (typeof value === 'string' ? value : '')
+  return medals
+    .filter((medal) => text(medal?.name))
+    .map((medal) => ({
+      id: typeof medal.id === 'number' ? medal.id : 0,
+      code: text(medal.code),
+      name: medal.name,
+      description: text(medal.description),
+      icon_url: text(medal.icon_url),
+      color: text(medal.color),
+      rarity: rarities.includes(medal.rarity) ? medal.rarity : 'common',
+      game: text(medal.game),
+    }))
+}
+
+const awards = shallowRef<readonly MedalAward[]>([])
+
+/** The titles that the present notice congratulates on. */
+export const titleAwards = readonly(awards)
+export const titleAwardNotice = useTransientNotice()
+
+export function queueTitleAwards(medals: readonly MedalAward[]): void {
+  const fresh = medals.filter(({ id }) => id <= 0 || !awards.value.some((award) => award.id === id))
+  if (fresh.length === 0) return
+  awards.value = [...awards.value, ...fresh]
+  const [first, ...more] = awards.value
+  const others = more.length > 0 ? `等 ${awards.value.length} 个` : ''
+  titleAwardNotice.show(`恭喜获得头衔「${first!.name}」${others}`, { tone: 'info', duration: 6000 })
+}
+
+watch(
+  titleAwardNotice.current,
+  (notice) => {
+    if (!notice) awards.value = []
+  },
+  { flush: 'sync' },
+)
+onAccountReset(titleAwardNotice.dismiss)

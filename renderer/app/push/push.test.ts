@@ -1,0 +1,235 @@
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import * as data from '../data'
+import * as directories from '../directories'
+import * as session from '../session'
+import { onTicketPush, registerPushReceivers, startPushRouting, type PushReceivers } from '.'
+import { dismissEventReminder, eventReminder, titleAwardNotice, titleAwards } from '.'
+
+const socket = vi.hoisted(() => ({ says: (_frame: object) => {} }))
+vi.mock('../socket', () => ({
+  closeSocket: () => {},
+  onSocketMessage: (listener: (frame: ServerFrame) => void) => {
+    socket.says = listener as never
+    return () => (socket.says = () => {})
+  },
+}))
+vi.mock('../data', async (original) => ({
+  ...(await original<typeof data>()),
+  applyClubOnlineCounts: vi.fn(),
+  notifyResourceChange: vi.fn(),
+  refreshClubRoomDetails: vi.fn(),
+  refreshLobbyRooms: vi.fn(),
+  refreshResources: vi.fn(),
+}))
+vi.mock('../session', () => ({ refreshMe: vi.fn(async () => {}) }))
+vi.mock('../directories', () => ({ recheckWatchedPeople: vi.fn() }))
+
+/** What reached the features, as `receiver: arguments`. */
+let received: string[]
+const machine = { startRepair: vi.fn(async () => {}), refreshCatalog: vi.fn(async () => {}) }
+let busy = false
+let stop: () => void
+
+const receiverNames: Exclude<keyof PushReceivers, 'roomEntryBusy'>[] = [
+  'forwardChatPush',
+  'applyServicePresence',
+  'resyncChat',
+  'refreshAllInviteRooms',
+  'handleFriendPush',
+  'applyRoomPush',
+  'applyActiveRoomPush',
+  'renewRoomLeaseNow',
+  'openRoomPage',
+  'applyRoomTeams',
+  'refreshRoomTeams',
+  'applyVoicePermission',
+  'applyVoiceMicrophone',
+  'applyVoiceState',
+  'notePhoneLoginTicket',
+]
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.clearAllMocks()
+  received = []
+  busy = false
+  const note = (name: string) => [
+    name,
+    (...args: unknown[]) => {
+      received.push([name, ...args.map((arg) => (arg as ServerFrame)?.type ?? String(arg))].join(' '))
+    },
+  ]
+  registerPushReceivers({ ...Object.fromEntries(receiverNames.map(note)), roomEntryBusy: () => busy })
+  vi.stubGlobal('vostrala', {
+    stewardRepair: { start: machine.startRepair },
+    catalog: { refresh: machine.refreshCatalog },
+  })
+  stop = startPushRouting()
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+})
+
+const flush = () => vi.advanceTimersByTime(300)
+
+test.each<[string, object, string[], string[]]>([
+  ['push.message', {}, ['forwardChatPush push.message'], []],
+  ['push.conv.left', {}, ['forwardChatPush push.conv.left'], []],
+  [
+    'push.steward.presence',
+    { user_id: 5, service_member_user_id: 5, presence: 'online' },
+    ['applyServicePresence 5 true'],
+    [],
+  ],
+  ['push.steward.presence', { user_id: 5, service_member_user_id: 6, presence: 'online' }, [], []],
+  ['push.friend.request', {}, ['handleFriendPush push.friend.request'], []],
+  ['push.profile', {}, [], ['player-card', 'leaderboard']],
+  ['push.resources', { domains: ['events', 5] }, [], ['events']],
+  ['push.resources', { domains: 'events' }, [], []],
+  [
+    'push.room.members',
+    { room_id: 3 },
+    ['applyRoomTeams push.room.members', 'applyRoomPush push.room.members', 'refreshAllInviteRooms 3'],
+    [],
+  ],
+  [
+    'push.room.state',
+    { room_id: 'x' },
+    ['applyRoomPush push.room.state', 'applyActiveRoomPush push.room.state'],
+    ['growth', 'exp-ledger', 'leaderboard'],
+  ],
+  ['push.net.revoked', {}, ['applyActiveRoomPush push.net.revoked', 'applyRoomPush push.net.revoked'], []],
+  ['push.net.rotated', {}, ['renewRoomLeaseNow'], []],
+  ['push.gathering.host', { room_id: 3 }, ['openRoomPage 3'], []],
+  ['push.voice.permission', {}, ['applyVoicePermission push.voice.permission'], []],
+  ['push.voice.microphone', {}, ['applyVoiceMicrophone push.voice.microphone'], []],
+  ['push.voice_state', {}, ['applyVoiceState push.voice_state'], []],
+  ['push.qr.scanned', {}, ['notePhoneLoginTicket push.qr.scanned'], []],
+  ['push.catalog', {}, [], ['room-games', 'game-tags']],
+  ['push.audit.message', {}, [], []],
+  ['toString', {}, [], []],
+])('%s %o reaches %j and refreshes %j', (type, fields, receivers, names) => {
+  socket.says({ type, ...fields })
+  flush()
+  expect(received).toEqual(receivers)
+  expect(vi.mocked(data.refreshResources).mock.calls).toEqual(names.length > 0 ? [[names]] : [])
+})
+
+test('a first change opens a window of 300 ms; what comes later waits for the next one', () => {
+  socket.says({ type: 'push.profile' })
+  vi.advanceTimersByTime(200)
+  socket.says({ type: 'push.resources', domains: ['events', 'player-card'] })
+  vi.advanceTimersByTime(100)
+  expect(vi.mocked(data.refreshResources).mock.calls).toEqual([[['player-card', 'leaderboard', 'events']]])
+  socket.says({ type: 'push.profile' })
+  vi.advanceTimersByTime(299)
+  expect(data.refreshResources).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(1)
+  expect(data.refreshResources).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  ['ctl.ready', ['resyncChat false']],
+  ['ctl.desync', ['resyncChat true', 'refreshRoomTeams']],
+])('after %s everything is refreshed once', (type, receivers) => {
+  socket.says({ type })
+  socket.says({ type: 'push.profile' })
+  socket.says({ type: 'push.lobby', game: 'a' })
+  flush()
+  expect(received).toEqual([...receivers, 'refreshAllInviteRooms'])
+  expect(vi.mocked(data.refreshResources).mock.calls).toEqual([[null]])
+  expect(data.notifyResourceChange).toHaveBeenCalledWith(null)
+  expect(data.refreshLobbyRooms).not.toHaveBeenCalled()
+  for (const refresh of [session.refreshMe, directories.recheckWatchedPeople, machine.refreshCatalog])
+    expect(refresh).toHaveBeenCalledTimes(1)
+})
+
+test('an account switch forgets what was queued', () => {
+  socket.says({ type: 'ctl.ready' })
+  data.resetAccountData()
+  flush()
+  expect(data.refreshResources).not.toHaveBeenCalled()
+})
+
+test.each([
+  [{ 7: 3 }, [new Map([[7, 3]])], ['events']],
+  [{ 7: 3, 8: -1 }, undefined, ['clubs', 'events']],
+  [{ x: 3 }, undefined, ['clubs', 'events']],
+])('online counts %o are patched in place or, if one is wrong, not at all', (counts, patched, names) => {
+  socket.says({ type: 'push.resources', domains: ['clubs', 'events'], club_online_counts: counts })
+  flush()
+  expect(vi.mocked(data.applyClubOnlineCounts).mock.calls[0]).toEqual(patched)
+  expect(data.refreshResources).toHaveBeenCalledWith(names)
+})
+
+test.each([
+  [{ game: 'a' }, { game: 'a', clubId: undefined }, ['room-stats']],
+  [{ game: '', club_id: 7 }, { game: undefined, clubId: 7 }, []],
+  [{ club_id: null }, { game: undefined, clubId: null }, []],
+])('a lobby change %o refreshes the lists it concerns', (fields, change, names) => {
+  socket.says({ type: 'push.lobby', ...fields })
+  flush()
+  expect(data.refreshLobbyRooms).toHaveBeenCalledWith([change], names)
+})
+
+test('a host is not taken away from another room or from entering one', () => {
+  const opened = { type: 'push.gathering.host', room_id: 3 }
+  data.useAccount().currentActiveRoom = { id: 4, title: '' }
+  socket.says(opened)
+  data.useAccount().currentActiveRoom = { id: 3, title: '' }
+  busy = true
+  socket.says(opened)
+  expect(received).toEqual([])
+  busy = false
+  socket.says(opened)
+  expect(received).toEqual(['openRoomPage 3'])
+  data.useAccount().clear()
+})
+
+test('a repair request starts a session, and tickets reach their listeners', () => {
+  socket.says({ type: 'push.repair.inspect_request', conversation_id: '9' })
+  socket.says({ type: 'push.repair.inspect_request', conversation_id: 9 })
+  expect(machine.startRepair.mock.calls).toEqual([[{}, false, 9]])
+  const heard = vi.fn()
+  const remove = onTicketPush(heard)
+  socket.says({ type: 'push.ticket.edit', ticket_id: 1 })
+  remove()
+  socket.says({ type: 'push.ticket.edit', ticket_id: 2 })
+  expect(heard.mock.calls).toEqual([[{ type: 'push.ticket.edit', ticket_id: 1 }]])
+})
+
+test('awarded titles are congratulated on once, together, and until the notice goes', () => {
+  const award = (...medals: object[]) => socket.says({ type: 'push.medal.awarded', medals })
+  award({ id: 1, name: '新星', rarity: 'odd' }, { id: 2 })
+  award({ id: 1, name: '新星' })
+  expect(titleAwardNotice.current.value).toMatchObject({ text: '恭喜获得头衔「新星」', tone: 'info' })
+  expect(titleAwards.value).toMatchObject([{ id: 1, rarity: 'common', game: '' }])
+  award({ id: 3, name: '老将' })
+  expect(titleAwardNotice.current.value?.text).toBe('恭喜获得头衔「新星」等 2 个')
+  vi.advanceTimersByTime(6000)
+  expect(titleAwards.value).toEqual([])
+})
+
+test('an event reminder fills in what the server left out', () => {
+  socket.says({ type: 'push.event.reminder', event_id: 4 })
+  expect(eventReminder.value).toEqual({
+    eventID: 4,
+    slug: '',
+    title: '你报名的比赛',
+    startsAt: '',
+    kind: 'hour',
+  })
+  dismissEventReminder()
+  expect(eventReminder.value).toBe(null)
+})
+
+test('every minute what turned stale is refreshed without a push', () => {
+  vi.advanceTimersByTime(60_000)
+  expect(data.refreshResources).toHaveBeenCalledWith(null, true)
+  expect(data.notifyResourceChange).toHaveBeenCalledWith(['announcements', 'pricing', 'room-events'])
+  stop()
+  vi.advanceTimersByTime(60_000)
+  expect(data.refreshResources).toHaveBeenCalledTimes(1)
+})

@@ -1,0 +1,47 @@
+import type { DeviceInfo } from '@vostrala/api/records/session'
+import { readonly, ref } from 'vue'
+import { bridge } from '../bridge'
+import { getToken, loadSavedAccounts, setOverlayBackends, signOutLocally } from '../request'
+import { resumeOnlineSession } from './online-session'
+
+/** How long the start screen stays for a server that doesn't answer. */
+const RESUME_MS = 15_000
+
+let bootstrap: Promise<void> | undefined
+const settled = ref(false)
+
+/** True once it is known whether a user is signed in. */
+export const ready = readonly(settled)
+
+export async function loadOverlayBackends(): Promise<void> {
+  try {
+    setOverlayBackends((await bridge().app.info()).overlayBackends ?? [])
+  } catch (error) {
+    console.error('[api] 取不到本机组网后端，进房会拿不到租约', error)
+  }
+}
+
+async function restore(): Promise<void> {
+  await loadOverlayBackends()
+  // Without its saved accounts the sign-in page still takes a password.
+  await loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error))
+  await resumeOnlineSession(AbortSignal.timeout(RESUME_MS)).catch(() => {
+    // A refused session is gone already. One that could not be asked about would spoil the next sign-in:
+    // the server takes its online id, sent for another account, as a sign-in elsewhere.
+    if (getToken()) signOutLocally()
+  })
+  settled.value = true
+}
+
+/** Restores the session once; every screen and route guard waits for the same promise. */
+export const ensureSession = (): Promise<void> => (bootstrap ??= restore())
+
+/** What the server stores with a sign-in; nothing when the machine doesn't answer. */
+export async function getDeviceInfo(): Promise<DeviceInfo | undefined> {
+  try {
+    const { version, platform, arch, deviceId, deviceHash } = await bridge().app.info()
+    return { version, platform, arch, device_id: deviceId, device_hash: deviceHash }
+  } catch {
+    return undefined
+  }
+}

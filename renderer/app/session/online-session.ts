@@ -1,0 +1,93 @@
+import type { LoginOutcome, LoginResponse } from '@vostrala/api/records/session'
+import { bridge } from '../bridge'
+import {
+  apiRequest,
+  getClientOnlineId,
+  getToken,
+  saveAccount,
+  setClientOnlineId,
+  setToken,
+  signOutLocally,
+} from '../request'
+import { closeSocket } from '../socket'
+import { applyMe, fetchMe, refreshMe } from './me'
+
+/** How long signing out waits for a server that doesn't answer. */
+const FAREWELL_MS = 2000
+
+const endOnServer = () =>
+  apiRequest('/auth/client-online', { method: 'DELETE', signal: AbortSignal.timeout(FAREWELL_MS) })
+
+/** Signs in locally from a login reply. A second factor, when asked for, comes first. */
+export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
+  if (login.mfa_required) return { isNew: false, mfaChallenge: login.mfa_challenge }
+  const { token, me } = login
+  if (!token) throw new Error('登录响应缺少令牌')
+  await setToken(token)
+  if (me) {
+    const { id, nickname, avatar_url } = me.user
+    await saveAccount({ id, nickname, avatar_url, token })
+  }
+  return { isNew: login.is_new_user === true }
+}
+
+/**
+ * Registers this client as the account's online one and makes the account the signed-in user. A refusal leaves
+ * the token in place, so that the caller can take the account over with the value that the server expects.
+ */
+export async function enterOnlineSession(onlineId: string, expected?: string): Promise<void> {
+  const token = getToken()
+  if (!token) throw new Error('请重新验证账号')
+  const checkAccount = () => {
+    if (getToken() !== token) throw new DOMException('账号已切换', 'AbortError')
+  }
+
+  const { id, nickname, avatar_url } = (await fetchMe()).user
+  await saveAccount({ id, nickname, avatar_url, token })
+  const resume = await bridge().app.getOnlineResume(id)
+  checkAccount()
+  await apiRequest('/auth/client-online', {
+    method: 'POST',
+    body: { id: onlineId, expected: expected ?? resume ?? undefined },
+  })
+  try {
+    await setClientOnlineId(onlineId)
+    checkAccount()
+    applyMe(await fetchMe())
+  } catch (error) {
+    // Another account may hold the page by now: neither its online session nor its token is ours to end.
+    if (getToken() === token) {
+      await endOnServer().catch(() => {})
+      if (getToken() === token) signOutLocally()
+    }
+    throw error
+  }
+}
+
+/** Goes on with the online session that the main process kept while the page was away. */
+export async function resumeOnlineSession(signal?: AbortSignal): Promise<void> {
+  const session = await bridge().app.getOnlineSession()
+  if (!session) return
+  await setToken(session.token)
+  await setClientOnlineId(session.id)
+  // The first protected call: a revoked token or a lost online session signs the page out right here.
+  await apiRequest('/me/identities', { signal })
+  await refreshMe(signal)
+}
+
+/** Ends the online session and signs out, whatever the server says. */
+export async function logout(): Promise<void> {
+  const token = getToken()
+  // Closed by us first: the server's own close code would tell the user of a sign-in elsewhere.
+  closeSocket()
+  try {
+    if (getClientOnlineId()) await endOnServer()
+  } catch (error) {
+    const { name, status, code } = error as { name?: string; status?: number; code?: string }
+    const unanswered = name === 'TimeoutError' || (status !== undefined && status >= 500)
+    if (!unanswered) throw error
+    console.warn('退出时上报离线失败', status, code)
+  } finally {
+    if (getToken() === token) signOutLocally()
+  }
+}

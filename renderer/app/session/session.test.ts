@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type * as Request from '../request'
+import type * as Session from '.'
+
+type Reply = { status?: number; body?: unknown } | 'hang'
+const me = {
+  user: { id: 7, nickname: '小七', avatar_url: '' },
+  clubs: [{ id: 3, subscribed: true }],
+  active_room: null,
+}
+
+/** What the server answers, by method and path, and what it was sent. */
+let answers: Record<string, Reply>
+let sent: { call: string; headers: Headers; body: any }[]
+let machine: { session: { id: string; token: string } | null; resume: string | null; prefs: any }
+let request: typeof Request
+let session: typeof Session
+let connectSocket: () => void
+
+const calls = () => sent.map(({ call }) => call)
+const sentTo = (call: string) => sent.find((request) => request.call === call)!
+
+async function serve(url: string, { method = 'GET', headers, body, signal }: RequestInit) {
+  const call = `${method} ${new URL(url, 'https://x').pathname.replace('/api/v1', '')}`
+  sent.push({ call, headers: new Headers(headers), body: body && JSON.parse(body as string) })
+  const reply = answers[call] ?? {}
+  if (reply === 'hang')
+    return new Promise((_resolve, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)))
+  return new Response(JSON.stringify(reply.body ?? {}), { status: reply.status ?? 200 })
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers()
+  vi.resetModules()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  answers = { 'GET /me': { body: me } }
+  sent = []
+  machine = { session: null, resume: null, prefs: { accounts: [], token: null } }
+  vi.stubGlobal('fetch', vi.fn(serve))
+  // The platform's own timer doesn't follow the fake clock.
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+    const controller = new AbortController()
+    setTimeout(() => controller.abort(new DOMException('', 'TimeoutError')), ms)
+    return controller.signal
+  })
+  vi.stubGlobal(
+    'WebSocket',
+    class {
+      close = () => sent.push({ call: 'close socket', headers: new Headers(), body: undefined })
+    },
+  )
+  vi.stubGlobal('vostrala', {
+    app: {
+      info: async () => ({ overlayBackends: ['zivevu'], version: '1', deviceId: 'd' }),
+      getOnlineSession: async () => machine.session,
+      getOnlineResume: async () => machine.resume,
+      setOnlineSession: async () => 1,
+      diagnosticEvent: () => {},
+    },
+    prefs: {
+      get: async () => machine.prefs,
+      set: async (patch: object) => Object.assign(machine.prefs, patch),
+    },
+    peopleCache: { get: async () => ({ people: [] }), set: async () => {} },
+  })
+  request = await import('../request')
+  session = await import('.')
+  connectSocket = (await import('../socket')).connectSocket
+})
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+async function signIn() {
+  await session.finishLogin({ token: 'token-7', me })
+  await session.enterOnlineSession('online-1')
+}
+
+test('a restarted page goes on with the session that the machine kept, and asks for it once', async () => {
+  machine.session = { id: 'online-1', token: 'token-7' }
+  await Promise.all([session.ensureSession(), session.ensureSession()])
+  expect(calls()).toEqual(['GET /me/identities', 'GET /me'])
+  const { headers } = sentTo('GET /me')
+  expect(headers.get('Authorization')).toBe('Bearer token-7')
+  expect(headers.get('X-Client-Online')).toBe('online-1')
+  expect(headers.get('X-Overlay-Backends')).toBe('zivevu')
+  const { currentUser, myClubs, ready } = session.useSession()
+  expect([currentUser.value?.id, myClubs.value[0]?.club_id, ready.value]).toEqual([7, 3, true])
+})
+
+test('unreadable saved accounts cost the chooser, not the session', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  machine.session = { id: 'online-1', token: 'token-7' }
+  window.vostrala.prefs.get = () => Promise.reject(new Error('disk'))
+  await session.ensureSession()
+  expect(session.useSession().currentUser.value?.id).toBe(7)
+})
+
+test.each<[string, Reply]>([
+  ['refuses the session', { status: 401 }],
+  ['is in trouble', { status: 503 }],
+  ['hangs', 'hang'],
+])(
+  'the page starts signed out, with nothing left of the session, when the server %s',
+  async (_case, reply) => {
+    machine.session = { id: 'online-1', token: 'token-7' }
+    answers['GET /me/identities'] = reply
+    void session.ensureSession()
+    await vi.advanceTimersByTimeAsync(15_000)
+    const { currentUser, ready } = session.useSession()
+    expect([ready.value, currentUser.value]).toEqual([true, null])
+    expect([request.getToken(), request.getClientOnlineId()]).toEqual([null, null])
+  },
+)
+
+test('a second factor comes before anything is stored', async () => {
+  const outcome = await session.finishLogin({ mfa_required: true, mfa_challenge: 'c' })
+  expect(outcome).toEqual({ isNew: false, mfaChallenge: 'c' })
+  expect(request.getToken()).toBe(null)
+  await expect(session.enterOnlineSession('online-1')).rejects.toThrow('请重新验证账号')
+})
+
+test.each([
+  ['the value the caller takes over', 'taken', 'kept', 'taken'],
+  ['the value kept from last time', undefined, 'kept', 'kept'],
+  ['nothing', undefined, null, undefined],
+])('entering expects %s', async (_case, expected, resume, sentValue) => {
+  machine.resume = resume
+  await session.finishLogin({ token: 'token-7', me })
+  await session.enterOnlineSession('online-1', expected)
+  expect(sentTo('POST /auth/client-online').body).toEqual({ id: 'online-1', expected: sentValue })
+  expect(request.savedAccounts.value).toEqual([{ ...me.user, token: 'token-7' }])
+})
+
+test('a refused entry leaves the token for a takeover', async () => {
+  answers['POST /auth/client-online'] = {
+    status: 409,
+    body: { error: { code: 'client_online_conflict', message: '', fields: { expected: 'owner' } } },
+  }
+  await expect(signIn()).rejects.toMatchObject({
+    code: 'client_online_conflict',
+    fields: { expected: 'owner' },
+  })
+  expect(request.getToken()).toBe('token-7')
+})
+
+test.each([
+  ['ends the session that it had registered', 'token-7', null, 'DELETE /auth/client-online'],
+  ['leaves an account alone that was chosen meanwhile', 'token-8', 'token-8', 'POST /auth/client-online'],
+])('an entry that fails late %s', async (_case, chosen, token, lastCall) => {
+  await session.finishLogin({ token: 'token-7', me })
+  vi.mocked(fetch)
+    .mockImplementationOnce(serve as never)
+    .mockImplementationOnce(serve as never)
+    .mockImplementationOnce(async () => {
+      await request.setToken(chosen)
+      throw new TypeError('Failed to fetch')
+    })
+  await expect(session.enterOnlineSession('online-1')).rejects.toThrow()
+  expect([request.getToken(), calls().at(-1)]).toEqual([token, lastCall])
+})
+
+test.each<[string, Reply, string | undefined]>([
+  ['agrees', {}, undefined],
+  ['is in trouble', { status: 503 }, undefined],
+  ['hangs', 'hang', undefined],
+  ['refuses', { status: 400, body: { error: { message: '不行' } } }, '不行'],
+])('signing out within two seconds when the server %s', async (_case, reply, message) => {
+  await signIn()
+  connectSocket()
+  answers['DELETE /auth/client-online'] = reply
+  const failure = session.logout().then(
+    () => undefined,
+    (error) => error.message,
+  )
+  await vi.advanceTimersByTimeAsync(2000)
+  // The other way round the server would tell the user that they were signed in elsewhere.
+  expect(calls().slice(-2)).toEqual(['close socket', 'DELETE /auth/client-online'])
+  expect(request.getToken()).toBe(null)
+  expect(session.useSession().currentUser.value).toBe(null)
+  expect(await failure).toBe(message)
+})
+
+test('an answer for an earlier online session is dropped', async () => {
+  await session.refreshMe()
+  expect(sent).toEqual([])
+  await signIn()
+  answers['GET /me'] = { body: { user: { ...me.user, nickname: '旧名' } } }
+  const late = session.refreshMe()
+  await request.setClientOnlineId('online-2')
+  await late
+  expect(session.useSession().currentUser.value?.nickname).toBe('小七')
+})

@@ -1,0 +1,172 @@
+import { site } from '@vostrala/site'
+import {
+  CloseCode,
+  type ClientMessageType,
+  type ServerFrame,
+  type SocketEnvelope,
+  type SocketResponse,
+} from '@vostrala/ws-protocol'
+import { computed, readonly, ref, shallowRef } from 'vue'
+import { harvestDirectories } from '../directories'
+import { getClientOnlineId, getToken, sendDiagnosticEvent, signOutLocally } from '../request'
+import { PendingRequests, SocketError } from './pending-requests'
+
+const HEARTBEAT_MS = 30_000
+/** How long a server that asked for patience is left alone at least. */
+const PATIENCE_MS = 10_000
+
+const state = ref<'idle' | 'connecting' | 'ready' | 'offline'>('idle')
+const subs = shallowRef<readonly unknown[]>([])
+const listeners = new Set<(frame: ServerFrame) => void>()
+const pending = new PendingRequests()
+let current: WebSocket | null = null
+let keepConnected = false
+let retries = 0
+let sentFrames = 0
+let heartbeat: ReturnType<typeof setInterval> | undefined
+let reconnect: ReturnType<typeof setTimeout> | undefined
+
+export const socketState = readonly(state)
+/** True from the server's welcome until the connection closes. */
+export const socketReady = computed(() => state.value === 'ready')
+/** What the server sends to this client, as it said last. */
+export const socketSubs = readonly(subs)
+
+/** A page that comes from a development server reaches the realtime service through it, like the API. */
+const endpoint = () =>
+  location.protocol.startsWith('http') ? `${location.origin.replace('http', 'ws')}/ws` : site.socketUrl
+
+type WsEvent = Omit<Extract<Parameters<typeof sendDiagnosticEvent>[0], { kind: 'ws' }>, 'kind'>
+const report = (event: WsEvent) => sendDiagnosticEvent({ kind: 'ws', ...event })
+
+function send(type: ClientMessageType, payload?: object): string {
+  const id = `c-${(++sentFrames).toString(36)}-${Date.now().toString(36)}`
+  const envelope: SocketEnvelope = { id, type, payload }
+  if (current?.readyState === WebSocket.OPEN) current.send(JSON.stringify(envelope))
+  return id
+}
+
+/** Opens the connection and keeps it up until `closeSocket`; needs a signed-in user with an online session. */
+export function connectSocket(): void {
+  keepConnected = true
+  if (current) return
+  const token = getToken()
+  const onlineId = getClientOnlineId()
+  if (!token || !onlineId) return
+
+  report({ state: 'connecting', retry: retries })
+  state.value = 'connecting'
+  let socket: WebSocket
+  try {
+    socket = new WebSocket(endpoint())
+  } catch {
+    state.value = 'offline'
+    return scheduleReconnect()
+  }
+  current = socket
+  // Events of a socket that was closed or replaced come late and must not touch the new one's state.
+  const whileCurrent =
+    <E>(handle: (event: E) => void) =>
+    (event: E) => {
+      if (socket === current) handle(event)
+    }
+  socket.onopen = whileCurrent(() => {
+    report({ state: 'open' })
+    send('ctl.auth', { token, online_id: onlineId })
+  })
+  socket.onmessage = whileCurrent((event: MessageEvent) => receive(event.data))
+  socket.onclose = whileCurrent(closed)
+  socket.onerror = whileCurrent(() => report({ state: 'error' }))
+}
+
+function receive(text: string): void {
+  let frame: ServerFrame
+  try {
+    frame = JSON.parse(text) as ServerFrame
+  } catch {
+    return
+  }
+  if (typeof frame?.type !== 'string') return
+  // Frames mention people and clubs like HTTP replies do; a reply is as old as its request.
+  harvestDirectories(frame, pending.since(frame.id as string))
+  if (frame.type === 'resp') return pending.settle(frame as unknown as SocketResponse)
+
+  if (frame.type === 'ctl.ready') {
+    report({ state: 'ready' })
+    retries = 0
+    state.value = 'ready'
+    subs.value = Array.isArray(frame.subs) ? frame.subs : []
+    clearInterval(heartbeat)
+    heartbeat = setInterval(() => send('ctl.ping'), HEARTBEAT_MS)
+  } else if (frame.type === 'ctl.subs.reload' && Array.isArray(frame.subs)) subs.value = frame.subs
+
+  for (const listener of listeners) {
+    try {
+      listener(frame)
+    } catch (error) {
+      console.error('[socket] 推送处理失败', frame.type, error)
+    }
+  }
+}
+
+function closed({ code, reason }: CloseEvent): void {
+  report({ state: 'closed', code, retry: retries })
+  tearDown()
+  if (code === CloseCode.sessionTaken)
+    endSession('账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。')
+  else if (code === CloseCode.credentialsRevoked) endSession(reason || '登录凭据已失效，请重新验证身份。')
+  else scheduleReconnect(code === CloseCode.tryAgainLater ? PATIENCE_MS : 0)
+}
+
+function endSession(message: string): void {
+  keepConnected = false
+  state.value = 'idle'
+  signOutLocally(message)
+}
+
+function tearDown(): void {
+  clearInterval(heartbeat)
+  current = null
+  pending.failAll(new SocketError('disconnected', '连接已断开，请重试'))
+  if (state.value !== 'idle') state.value = 'offline'
+}
+
+function scheduleReconnect(atLeast = 0): void {
+  if (!keepConnected || reconnect !== undefined) return
+  const delay = Math.max(atLeast, Math.min(1000 * 2 ** retries, 16_000))
+  retries += 1
+  report({ state: 'retry', retry: retries, delay_ms: delay })
+  reconnect = setTimeout(() => {
+    reconnect = undefined
+    connectSocket()
+  }, delay)
+}
+
+export function closeSocket(): void {
+  report({ state: 'manual_close' })
+  keepConnected = false
+  clearTimeout(reconnect)
+  reconnect = undefined
+  const socket = current
+  tearDown()
+  socket?.close()
+  state.value = 'idle'
+}
+
+/** Sends and waits for the server's reply; fails with a `SocketError`. */
+export async function socketRequest<T = unknown>(type: ClientMessageType, payload: object): Promise<T> {
+  if (!socketReady.value || current?.readyState !== WebSocket.OPEN)
+    throw new SocketError('offline', '连接不可用')
+  return (await pending.add(send(type, payload))) as T
+}
+
+/** Sends without expecting a reply; without an open connection the message is dropped. */
+export function socketSend(type: ClientMessageType, payload: object): void {
+  send(type, payload)
+}
+
+/** Hears every frame but replies, in the order of arrival; returns what ends that. */
+export function onSocketMessage(listener: (frame: ServerFrame) => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
