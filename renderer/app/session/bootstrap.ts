@@ -2,7 +2,7 @@ import type { DeviceInfo } from '@vostrala/api/records/session'
 import { readonly, ref } from 'vue'
 import { bridge } from '../bridge'
 import { getToken, loadSavedAccounts, setOverlayBackends, signOutLocally } from '../request'
-import { resumeOnlineSession } from './online-session'
+import { resumeLastAccount, resumeOnlineSession } from './online-session'
 
 /** How long the start screen stays for a server that doesn't answer. */
 const RESUME_MS = 15_000
@@ -21,11 +21,21 @@ export async function loadOverlayBackends(): Promise<void> {
   }
 }
 
+/** With the session that the main process kept while the page reloaded, else with the account of the last run. */
+async function resume(signal: AbortSignal): Promise<void> {
+  await resumeOnlineSession(signal)
+  if (getToken()) return
+  const outOfTime = new Promise<never>((_resolve, reject) =>
+    signal.addEventListener('abort', () => reject(signal.reason as Error)),
+  )
+  await Promise.race([resumeLastAccount(), outOfTime])
+}
+
 async function restore(): Promise<void> {
   await loadOverlayBackends()
   // Without its saved accounts the sign-in page still takes a password.
   await loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error))
-  await resumeOnlineSession(AbortSignal.timeout(RESUME_MS)).catch(() => {
+  await resume(AbortSignal.timeout(RESUME_MS)).catch(() => {
     // A refused session is gone already. One that could not be asked about would spoil the next sign-in:
     // the server takes its online id, sent for another account, as a sign-in elsewhere.
     if (getToken()) signOutLocally()

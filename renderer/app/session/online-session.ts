@@ -75,6 +75,17 @@ export async function resumeOnlineSession(signal?: AbortSignal): Promise<void> {
   await refreshMe(signal)
 }
 
+/**
+ * Signs the account in that was signed in when the client was last closed. Whoever signs out loses this way in; where
+ * somebody else is online with the account by now, the user decides.
+ */
+export async function resumeLastAccount(): Promise<void> {
+  const { token, accounts } = await bridge().prefs.get()
+  if (!token || !accounts.some((account) => account.token === token)) return
+  await setToken(token)
+  await enterOnlineSession(crypto.randomUUID())
+}
+
 /** Ends the online session and signs out, whatever the server says. */
 export async function logout(): Promise<void> {
   const token = getToken()
@@ -89,5 +100,12 @@ export async function logout(): Promise<void> {
     console.warn('退出时上报离线失败', status, code)
   } finally {
     if (getToken() === token) signOutLocally()
+    await forgetLastToken(token).catch((error) => console.warn('[preferences] 退出登录未能保存', error))
   }
+}
+
+/** Another account may have been chosen while the server was asked. */
+async function forgetLastToken(token: string | null) {
+  const { token: last } = await bridge().prefs.get()
+  if (last && last === token) await bridge().prefs.set({ token: null })
 }

@@ -114,6 +114,24 @@ test.each<[string, Reply]>([
   },
 )
 
+test('a restarted client signs the last account in again, unless the user had signed out', async () => {
+  machine.resume = 'owner'
+  machine.prefs = { token: 'token-7', accounts: [{ ...me.user, token: 'token-7' }] }
+  await session.ensureSession()
+  expect(session.useSession().currentUser.value?.id).toBe(7)
+  expect(sentTo('POST /auth/client-online').body.expected).toBe('owner')
+  await session.logout()
+  expect(machine.prefs).toMatchObject({ token: null, accounts: [{ id: 7 }] })
+})
+
+test('where somebody else is online with the last account, the user chooses', async () => {
+  machine.prefs = { token: 'token-7', accounts: [{ ...me.user, token: 'token-7' }] }
+  answers['POST /auth/client-online'] = { status: 409, body: { error: { code: 'client_online_conflict' } } }
+  await session.ensureSession()
+  expect([session.useSession().currentUser.value, request.getToken()]).toEqual([null, null])
+  expect(request.savedAccounts.value).toHaveLength(1)
+})
+
 test('a second factor comes before anything is stored', async () => {
   const outcome = await session.finishLogin({ mfa_required: true, mfa_challenge: 'c' })
   expect(outcome).toEqual({ isNew: false, mfaChallenge: 'c' })
