@@ -1,9 +1,32 @@
 import '@vostrala/tokens/tokens.css'
+import '@vostrala/tokens/base.css'
+import './page.css'
 import { createApp } from 'vue'
-import { createRouter, createWebHashHistory } from 'vue-router'
+import { createWebHashHistory } from 'vue-router'
+import { overflowTitle, tooltip } from '../ui'
+import { publicApi } from './api/families'
 import App from './App.vue'
-import { routes } from './routes'
+import { accountEpoch, installDataLayer, startFeatureFlags } from './data'
+import { blockStrayDrags } from './drag-blocker'
+import { viewErrorHandler } from './errors'
+import { runPreferenceMigrations } from './preference-migrations'
+import { createAppRouter } from './router'
+import { initStats } from './stats'
 
+runPreferenceMigrations()
 // Pages come from files, which know no paths: the route stands behind the hash and survives a reload.
-const router = createRouter({ history: createWebHashHistory(), routes })
-createApp(App).use(router).mount('#app')
+const appRouter = createAppRouter(createWebHashHistory())
+const app = createApp(App)
+app.config.errorHandler = viewErrorHandler
+blockStrayDrags()
+app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
+installDataLayer(app)
+const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features())
+initStats(appRouter)
+
+// The first guards ask for features, so the router starts with the first answer.
+void ready.then(() => {
+  app.use(appRouter).mount('#app')
+  // Only machines without Chinese fonts load files for it, and only after something is on screen.
+  void import('@vostrala/tokens/fonts.css')
+})

@@ -1,0 +1,99 @@
+import type { ActiveRoom, CurrentUser } from '@vostrala/api/records/session'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
+import { createMemoryHistory, type RouteRecordRaw, type Router } from 'vue-router'
+import { featureFlags, installDataLayer, resetAccountData, useAccount } from './data'
+import { createAppRouter } from './router'
+
+const gateRoomEntry = vi.hoisted(() => vi.fn())
+const listFeaturedEvents = vi.hoisted(() => vi.fn())
+vi.mock('./later', async (original) => ({ ...(await original<object>()), gateRoomEntry }))
+vi.mock('./api/events', () => ({ listFeaturedEvents }))
+vi.mock('./session', async (original) => ({ ...(await original<object>()), ensureSession: async () => {} }))
+vi.mock('./routes', async (original) => {
+  const { routes } = await original<{ routes: RouteRecordRaw[] }>()
+  return { routes: routes.map((route) => ('component' in route ? { ...route, component: {} } : route)) }
+})
+
+installDataLayer(createApp({}))
+let router: Router
+const events = (count: number) => ({
+  items: Array.from({ length: count }, () => ({})),
+  registered: [],
+  mine: [],
+})
+
+function signIn(id: number, room: ActiveRoom | null = null) {
+  useAccount().currentUser = { id } as CurrentUser
+  useAccount().currentActiveRoom = room
+}
+async function goes(...paths: string[]) {
+  for (const path of paths) await router.push(path)
+  return router.currentRoute.value.fullPath
+}
+
+beforeEach(() => {
+  resetAccountData()
+  featureFlags.realname = false
+  gateRoomEntry.mockReset().mockResolvedValue(true)
+  listFeaturedEvents.mockReset().mockResolvedValue(events(1))
+  router = createAppRouter(createMemoryHistory())
+})
+
+const seat = { id: 7, title: '七号' }
+test.each<[string, { user?: ActiveRoom | null; featured?: () => Promise<unknown> }, string[], string]>([
+  ['signed out, to a room', {}, ['/room/42?pwd=a'], '/login?redirect=/room/42?pwd=a'],
+  ['signed in, to the sign-in page', { user: null }, ['/login'], '/events'],
+  ['an unknown path', { user: null }, ['/nowhere'], '/events'],
+  ['no featured events', { user: null, featured: async () => events(0) }, ['/'], '/clubs'],
+  ['events that fail to load', { user: null, featured: () => Promise.reject(new Error()) }, ['/'], '/events'],
+  ['a feature that is off', { user: null }, ['/clubs?a=1', '/events/realname-cup'], '/events'],
+  ['with a seat, the first page', { user: seat }, ['/lobby'], '/room/7'],
+  ['with a seat, the second page', { user: seat }, ['/lobby', '/lobby'], '/lobby'],
+  ['with a seat, back from paying', { user: seat }, ['/payment/result/A1'], '/payment/result/A1'],
+])('%s', async (_case, { user, featured }, paths, end) => {
+  if (user !== undefined) signIn(1, user)
+  if (featured) listFeaturedEvents.mockImplementation(featured)
+  expect(await goes(...paths)).toBe(end)
+})
+
+test('signing in again, and switching accounts, leads back to the seat once more', async () => {
+  signIn(1, seat)
+  await goes('/lobby', '/clubs')
+  resetAccountData()
+  await goes('/login')
+  signIn(1, seat)
+  expect(await goes('/lobby')).toBe('/room/7')
+  signIn(2, { id: 8, title: '' })
+  expect(await goes('/lobby')).toBe('/room/8')
+})
+
+test('the gate is asked for each room once, with a plain password', async () => {
+  signIn(1)
+  await goes('/lobby', '/room/7?pwd=a', '/room/7?pwd=b', '/room/8?pwd=a&pwd=b')
+  expect(gateRoomEntry.mock.calls).toEqual([
+    [7, 'a'],
+    [8, ''],
+  ])
+})
+
+test('a refused room leaves the user on their page, or at the start on the first one', async () => {
+  signIn(1)
+  gateRoomEntry.mockResolvedValue(false)
+  expect(await goes('/room/7')).toBe('/events')
+  expect(await goes('/lobby', '/room/7')).toBe('/lobby')
+  expect(document.title).toBe('房间 · 沃斯拉')
+})
+
+test('a navigation that was overtaken leaves the title to the newer one', async () => {
+  signIn(1)
+  let answer = (_in: boolean) => {}
+  gateRoomEntry.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  const slow = router.push('/room/7')
+  await vi.waitFor(() => expect(gateRoomEntry).toHaveBeenCalled())
+  await goes('/lobby')
+  answer(true)
+  await slow
+  expect(router.currentRoute.value.path).toBe('/lobby')
+  expect(document.title).toBe('野球场 · 沃斯拉')
+})

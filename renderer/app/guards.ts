@@ -1,0 +1,75 @@
+import {
+  isNavigationFailure,
+  NavigationFailureType,
+  type RouteLocationNormalized,
+  type RouteLocationRaw,
+  type Router,
+} from 'vue-router'
+import { useActiveRoom } from '../rooms/active-room'
+import { listFeaturedEvents } from './api/events'
+import { featureAllowsPath, fetchResource } from './data'
+import { addBreadcrumb } from './errors'
+import { gateRoomEntry } from './later'
+import { ensureSession, useSession } from './session'
+
+/** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
+const resultPages = ['payment-result', 'realname-result']
+
+function enterRoom(to: RouteLocationNormalized): Promise<boolean> {
+  const { pwd } = to.query
+  return gateRoomEntry(Number(to.params.id), typeof pwd === 'string' ? pwd : '')
+}
+
+async function hasFeaturedEvents(): Promise<boolean> {
+  try {
+    return (await fetchResource('events', listFeaturedEvents, false, ['featured'])).items.length > 0
+  } catch {
+    // The events page itself says what is wrong.
+    return true
+  }
+}
+
+export function installGuards(router: Router): void {
+  const { currentUser } = useSession()
+  const { activeRoom } = useActiveRoom()
+  let lastGuardUserId: number | null = null
+
+  /** The first answer decides. A redirect comes through here again from the start. */
+  async function guard(
+    to: RouteLocationNormalized,
+    from: RouteLocationNormalized,
+  ): Promise<RouteLocationRaw | boolean> {
+    if (!featureAllowsPath(to.path)) return '/'
+    await ensureSession()
+    const user = currentUser.value
+    if (!user) {
+      if (!to.meta.public) return { name: 'login', query: { redirect: to.fullPath } }
+      lastGuardUserId = null
+      return true
+    }
+
+    if (user.id !== lastGuardUserId) {
+      lastGuardUserId = user.id
+      const room = activeRoom.value
+      const isThere = to.name === 'room' && Number(to.params.id) === room?.id
+      if (room && !isThere && !resultPages.includes(String(to.name)))
+        return { name: 'room', params: { id: room.id }, replace: true }
+    }
+
+    if (to.name === 'room' && !(from.name === 'room' && from.params.id === to.params.id)) {
+      // A refusal keeps the user on their page. At the start there is none, and the window would stay empty.
+      if (!(await enterRoom(to))) return from.matched.length > 0 ? false : '/'
+    }
+    if (to.name === 'events' && !(await hasFeaturedEvents())) return '/clubs'
+    return to.name === 'login' ? '/events' : true
+  }
+
+  router.beforeEach(guard)
+  // Runs for stopped navigations too.
+  router.afterEach((to, _from, failure) => {
+    addBreadcrumb('navigation', to.path)
+    // One that a newer navigation overtook may end after it.
+    if (isNavigationFailure(failure, NavigationFailureType.cancelled)) return
+    document.title = to.meta.title ? `${to.meta.title} · 沃斯拉` : '沃斯拉'
+  })
+}

@@ -1,0 +1,24 @@
+import { ref, watch } from 'vue'
+import { useRoute } from 'vue-router'
+
+/** On the clubs page the content and the rail scroll, not the page. */
+const clubPanes = '.club-content, .club-rail'
+const isScrolled = (element: Element) => element.scrollTop > 2
+
+/** Whether the page on screen has moved under the window's chrome. */
+export function usePageScrolled() {
+  const route = useRoute()
+  const pageScrolled = ref(false)
+  watch(
+    () => route.path,
+    () => (pageScrolled.value = false),
+  )
+
+  function onScroll(event: Event) {
+    const pane = event.target
+    if (!(pane instanceof Element) || !pane.matches(`.page, ${clubPanes}`)) return
+    const panes = [...(event.currentTarget as Element).querySelectorAll(clubPanes)]
+    pageScrolled.value = panes.length > 0 ? panes.some(isScrolled) : isScrolled(pane)
+  }
+  return { pageScrolled, onScroll }
+}

@@ -1,0 +1,116 @@
+import { computed, onBeforeUnmount, onMounted, ref, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { onActiveRoomRevoked } from '../rooms/active-room'
+import { useOverlay } from '../rooms/overlay-client'
+import { bindWindowVisibility, trackWindowMaximized } from '../ui'
+import { bridge } from './bridge'
+import { bindDeepLinks } from './deep-links'
+import { hydratePeople } from './directories'
+import { installErrorHooks } from './errors'
+import {
+  finishRoomOnboarding,
+  finishSoftwareOnboarding,
+  loadCatalog,
+  startChatSync,
+  watchClipboardJoinCode,
+  watchMembershipAlarm,
+} from './later'
+import { startNetQualityLoop } from './net-quality'
+import { startNetSampleLoop } from './net-sample'
+import { startPushRouting } from './push'
+import { ensureSession, useSession } from './session'
+import { closeSocket, connectSocket } from './socket'
+import { syncTray } from './tray-sync'
+import { startUpdateChecks, stopUpdateChecks } from './updates'
+import { syncVoiceWidget } from './voice-widget'
+
+function finishTours() {
+  finishRoomOnboarding()
+  finishSoftwareOnboarding()
+}
+
+/**
+ * Everything that runs for as long as the page is shown: what belongs to the window at once, what belongs to the
+ * account when it is known who is signed in. All of it stops with the root view.
+ */
+export function usePageServices() {
+  const route = useRoute()
+  const router = useRouter()
+  const { currentUser } = useSession()
+  const { state: overlay, leaveInBackground } = useOverlay()
+  const userId = computed(() => currentUser.value?.id)
+  const booted = ref(false)
+  const failed = ref(false)
+  const stopVoiceWidget = syncVoiceWidget()
+  let shown = false
+  let ofWindow: (() => void)[] = []
+  let ofAccount: (() => void)[] = []
+
+  watch(userId, finishTours)
+  watch(
+    () => route.meta.public,
+    (isPublic) => isPublic && finishTours(),
+  )
+  watch(
+    () => userId.value !== undefined,
+    (signedIn) => bridge().shell.setState({ signedIn }),
+    { immediate: true },
+  )
+
+  function enter(id: number) {
+    void hydratePeople(id)
+    connectSocket()
+    bridge()
+      .app.reportLifecycle('launch')
+      .catch(() => {})
+  }
+
+  function leave() {
+    closeSocket()
+    void leaveInBackground()
+    if (!route.meta.public) void router.replace({ name: 'login', query: { redirect: route.fullPath } })
+  }
+
+  function startOfAccount() {
+    startChatSync({ notifications: true })
+    // Before the socket connects, so that its first frame is heard.
+    ofAccount = [startPushRouting()]
+    if (userId.value !== undefined) enter(userId.value)
+    startUpdateChecks(() => userId.value)
+    ofAccount.push(
+      watch(userId, (id) => (id === undefined ? leave() : enter(id))),
+      bindDeepLinks(router),
+      watchClipboardJoinCode(router),
+      watchMembershipAlarm(),
+      loadCatalog(),
+      onActiveRoomRevoked((roomId) => void leaveInBackground(roomId)),
+      startNetSampleLoop(),
+      startNetQualityLoop(() => overlay.value),
+    )
+  }
+
+  onMounted(async () => {
+    shown = true
+    ofWindow = [installErrorHooks(), trackWindowMaximized(), bindWindowVisibility(), syncTray(router)]
+    try {
+      await ensureSession()
+    } catch (error) {
+      console.error('[app] 恢复登录状态失败', error)
+      failed.value = true
+      return
+    }
+    if (!shown) return
+    booted.value = true
+    startOfAccount()
+  })
+
+  onBeforeUnmount(() => {
+    shown = false
+    finishTours()
+    stopUpdateChecks()
+    for (const stop of [stopVoiceWidget, ...ofAccount, ...ofWindow.reverse()]) stop()
+    closeSocket()
+  })
+
+  return { booted, failed }
+}

@@ -1,0 +1,51 @@
+import { nextTick, watch, type ShallowRef } from 'vue'
+import { useRoute } from 'vue-router'
+import { accountEpoch } from './data'
+import { useWorkspace } from './workspace'
+
+/** Gives each path its own scroll offset, found again when the user comes back to it. */
+export function keepRouteScroll(container: Readonly<ShallowRef<HTMLElement | null>>): void {
+  const route = useRoute()
+  const workspace = useWorkspace()
+  let path = route.path
+  let epoch = accountEpoch.value
+
+  const pageIn = (element: HTMLElement | null) => element?.querySelector('.page')
+
+  function save(element: HTMLElement | null) {
+    const page = pageIn(element)
+    // The page on screen may still be the previous account's.
+    if (page && epoch === accountEpoch.value) workspace.scrollPositions[path] = page.scrollTop
+  }
+
+  async function restore() {
+    await nextTick()
+    const page = pageIn(container.value)
+    if (page) page.scrollTop = workspace.scrollPositions[path] ?? 0
+  }
+
+  watch(
+    () => route.path,
+    (next) => {
+      save(container.value)
+      path = next
+      epoch = accountEpoch.value
+      void restore()
+    },
+  )
+
+  watch(
+    container,
+    (element, _before, onCleanup) => {
+      if (!element) return
+      const observer = new MutationObserver(() => void restore())
+      observer.observe(element, { childList: true })
+      void restore()
+      onCleanup(() => {
+        save(element)
+        observer.disconnect()
+      })
+    },
+    { immediate: true, flush: 'post' },
+  )
+}

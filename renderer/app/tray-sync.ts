@@ -1,0 +1,26 @@
+import { watch } from 'vue'
+import type { Router } from 'vue-router'
+import { useActiveRoom } from '../rooms/active-room'
+import { bridge } from './bridge'
+import { unreadCount, useVoice } from './later'
+
+/** Keeps the tray's menu in step with the page and carries out its commands; returns what ends that. */
+export function syncTray(router: Router): () => void {
+  const { activeRoom } = useActiveRoom()
+  const voice = useVoice()
+
+  const stopWatching = watch(
+    [activeRoom, () => voice.micEnabled, unreadCount],
+    ([room, micOn, unread]) =>
+      bridge().tray.setState({ room: room && { id: String(room.id), name: room.title }, micOn, unread }),
+    { immediate: true },
+  )
+  const unsubscribe = bridge().tray.onCommand((command) => {
+    if (command === 'toggle-mic') void voice.toggleMic(!voice.micEnabled)
+    else if (activeRoom.value) void router.push({ name: 'room', params: { id: activeRoom.value.id } })
+  })
+  return () => {
+    stopWatching()
+    unsubscribe()
+  }
+}

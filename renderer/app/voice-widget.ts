@@ -1,0 +1,47 @@
+import { computed, watch } from 'vue'
+import type { VoiceWidgetPerson } from '../../bridge'
+import { useActiveRoom } from '../rooms/active-room'
+import { bridge } from './bridge'
+import { usePeople } from './directories'
+import { displayName, useRoomSocial, useRoomTeams, useVoice } from './later'
+import { useSession } from './session'
+
+/** Keeps the voice widget's window in step with the user's team; returns what ends that. */
+export function syncVoiceWidget(): () => void {
+  const { activeRoom } = useActiveRoom()
+  const { currentUser } = useSession()
+  const voice = useVoice()
+
+  const voiceIsHere = computed(() => activeRoom.value !== null && voice.roomId === activeRoom.value.id)
+
+  const teamVoicePeople = computed((): VoiceWidgetPerson[] => {
+    const memberships = (activeRoom.value && useRoomTeams().snapshot?.memberships) ?? []
+    const own = memberships.find(({ user_id }) => user_id === currentUser.value?.id)
+    if (!own) return []
+    const team = new Set(
+      memberships.filter(({ team_id }) => team_id === own.team_id).map(({ user_id }) => user_id),
+    )
+    const speakers = new Set(voiceIsHere.value ? voice.speakers.map(({ userId }) => userId) : [])
+    return useRoomSocial()
+      .members.filter(({ user_id }) => team.has(user_id))
+      .map(({ user_id: userId }) => ({
+        userId,
+        name: displayName(userId),
+        avatarUrl: usePeople().get(userId)?.avatar_url ?? '',
+        speaking: speakers.has(userId),
+      }))
+  })
+
+  const send = () =>
+    bridge().voiceWidget.update(
+      teamVoicePeople.value,
+      voiceIsHere.value && voice.status === 'connected',
+      activeRoom.value !== null,
+    )
+  const stopWatching = watch([activeRoom, teamVoicePeople, () => voice.status], send, { immediate: true })
+  const unsubscribe = bridge().voiceWidget.onRequest(send)
+  return () => {
+    stopWatching()
+    unsubscribe()
+  }
+}
