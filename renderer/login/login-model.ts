@@ -1,0 +1,177 @@
+import type { OAuthProvider } from '@vostrala/api/records/account'
+import type { LoginOutcome } from '@vostrala/api/records/session'
+import { computed, onMounted, reactive, ref, shallowRef, watchEffect, type Ref } from 'vue'
+import type { SavedAccount } from '../../bridge'
+import { api, useCaptcha } from '../app/api'
+import { savedAccounts, setToken, signOutLocally } from '../app/request'
+import { useConsentGate } from './consent-gate'
+import { useLoginCode } from './login-code'
+import { useLoginFields, type LoginMode } from './login-fields'
+import { useSignInAttempt } from './sign-in-attempt'
+
+export type LoginModel = ReturnType<typeof useLoginModel>
+
+/** The sign-in page. While `diagnosing` it also offers the ways in that are hidden from most users. */
+export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
+  const { busy, error, challenge, takeover, run, begin, enter, proceed } = useSignInAttempt()
+  const captcha = useCaptcha()
+  const consent = useConsentGate()
+  const fields = useLoginFields()
+  const sentCode = useLoginCode(fields.account, error, captcha.token)
+
+  const byQr = ref(false)
+  const secondFactorCode = ref('')
+  /**
+   * The user is at the form although accounts are saved. Every way in that starts there sets it too: it saves the
+   * new account in mid-flight, and the chooser must not take the place of what is still running.
+   */
+  const atForm = ref(false)
+  const offered = shallowRef<OAuthProvider[]>([])
+  const selected = shallowRef<OAuthProvider>()
+  /** Raised to start a provider's authorisation afresh. */
+  const authorization = ref(0)
+
+  const step = computed(() => {
+    if (challenge.value) return 'second-factor'
+    return savedAccounts.value.length > 0 && !atForm.value ? 'accounts' : 'form'
+  })
+  const providers = computed(() => (diagnosing.value ? offered.value : []))
+  const provider = computed(() => (diagnosing.value ? selected.value : undefined))
+
+  function submit() {
+    if (!fields.complete.value || busy.value) return
+    consent.withConsent(() => {
+      atForm.value = true
+      void run(async () => {
+        begin()
+        await proceed(await fields.login(await captcha.token()))
+      })
+    })
+  }
+
+  function leaveSecondFactor() {
+    challenge.value = ''
+    secondFactorCode.value = ''
+  }
+
+  async function verify() {
+    if (secondFactorCode.value.length < 6) return
+    const entered = await run(async () => {
+      await api.verifyLoginMfa(challenge.value, secondFactorCode.value)
+      // The form stays until it is known what comes next, but its question is answered for good.
+      await enter().finally(leaveSecondFactor)
+    }, '验证失败，请重试')
+    if (!entered && error.value.includes('超时')) leaveSecondFactor()
+  }
+
+  const chooseAccount = ({ token }: SavedAccount) =>
+    run(async () => {
+      begin()
+      await setToken(token)
+      await enter()
+    })
+
+  function useOtherAccount() {
+    signOutLocally()
+    atForm.value = true
+    error.value = ''
+  }
+
+  function selectMode(next: LoginMode | 'qr') {
+    if (busy.value) return
+    error.value = ''
+    if (next === 'qr') return consent.withConsent(startQr)
+    selected.value = undefined
+    byQr.value = false
+    fields.mode.value = next
+  }
+
+  function startQr() {
+    selected.value = undefined
+    byQr.value = true
+    atForm.value = true
+  }
+
+  const selectProvider = (next: OAuthProvider) =>
+    consent.withConsent(() => {
+      error.value = ''
+      byQr.value = false
+      authorization.value += 1
+      selected.value = next
+      atForm.value = true
+    })
+
+  /** Goes on from a login that a phone or a provider has confirmed. */
+  const finish = (outcome: LoginOutcome) =>
+    run(async () => {
+      begin()
+      await proceed(outcome)
+    })
+
+  async function finishQr(outcome: LoginOutcome) {
+    const entered = await finish(outcome)
+    if (!entered || outcome.mfaChallenge) byQr.value = false
+  }
+
+  async function finishOAuth(outcome: LoginOutcome) {
+    selected.value = undefined
+    await finish(outcome)
+  }
+
+  const takeOver = () => run(() => enter(takeover.value))
+
+  function cancelTakeover() {
+    if (busy.value) return
+    takeover.value = ''
+    atForm.value = false
+    error.value = ''
+    signOutLocally()
+  }
+
+  watchEffect(() => {
+    if (!diagnosing.value && !busy.value && fields.mode.value === 'totp') selectMode('code')
+  })
+  onMounted(async () => {
+    const items = await api.listOAuthProviders().catch(() => [])
+    offered.value = items.filter((item) => item.can_login)
+  })
+
+  return reactive({
+    step,
+    diagnosing,
+    busy,
+    error,
+    fields,
+    sentCode,
+    consent,
+    submit,
+    captchaToken: captcha.token,
+
+    challenge,
+    secondFactorCode,
+    verify,
+    leaveSecondFactor() {
+      leaveSecondFactor()
+      error.value = ''
+    },
+
+    atForm,
+    chooseAccount,
+    useOtherAccount,
+
+    tab: computed(() => (byQr.value ? 'qr' : fields.mode.value)),
+    selectMode,
+    finishQr,
+    providers,
+    provider,
+    authorization,
+    selectProvider,
+    closeProvider: () => void (selected.value = undefined),
+    retryProvider: () => void (authorization.value += 1),
+    finishOAuth,
+
+    takeover,
+    takeOver,
+    cancelTakeover,
+  })
+}

@@ -1,0 +1,69 @@
+import { ApiError } from '@vostrala/api/error'
+import type { LoginOutcome } from '@vostrala/api/records/session'
+import { ref } from 'vue'
+import { isNavigationFailure, NavigationFailureType, useRoute, useRouter } from 'vue-router'
+import { api } from '../app/api'
+import { sessionLostMessage } from '../app/request'
+import { failureText } from './failure-text'
+
+const HOME = '/events'
+
+/** What every way in has in common: one at a time, over a second factor and a takeover, to the page behind. */
+export function useSignInAttempt() {
+  const route = useRoute()
+  const router = useRouter()
+  const busy = ref(false)
+  const error = ref('')
+  /** The server's question for a second factor. */
+  const challenge = ref('')
+  /** Set while another client of the account is online: what a takeover has to name. */
+  const takeover = ref('')
+  /** The server reported its conflict for this id, so a takeover has to come with the same one. */
+  let onlineId = ''
+
+  /** Whether the work got through; its failure is shown. */
+  async function run(work: () => Promise<void>, otherwise = '登录失败，请重试'): Promise<boolean> {
+    if (busy.value) return false
+    busy.value = true
+    error.value = ''
+    try {
+      await work()
+      return true
+    } catch (failure) {
+      // The page was signed out over this and says so already.
+      const told = failure instanceof ApiError && failure.status === 401 && sessionLostMessage.value
+      error.value = told ? '' : failureText(failure, otherwise)
+      return false
+    } finally {
+      busy.value = false
+    }
+  }
+
+  function begin() {
+    onlineId = crypto.randomUUID()
+  }
+
+  async function enter(expected?: string) {
+    try {
+      await api.enterOnlineSession(onlineId, expected)
+    } catch (failure) {
+      const conflict = failure instanceof ApiError && failure.code === 'client_online_conflict'
+      if (!conflict || !failure.fields?.expected) throw failure
+      takeover.value = failure.fields.expected
+      return
+    }
+    takeover.value = ''
+    sessionLostMessage.value = ''
+    const failure = await router.replace(String(route.query.redirect || HOME))
+    // A room that didn't let the user in; signed in, they have nothing left to do here.
+    if (isNavigationFailure(failure, NavigationFailureType.aborted)) await router.replace(HOME)
+  }
+
+  /** Goes on from what the server said to a login. */
+  async function proceed({ mfaChallenge }: LoginOutcome) {
+    if (mfaChallenge) challenge.value = mfaChallenge
+    else await enter()
+  }
+
+  return { busy, error, challenge, takeover, run, begin, enter, proceed }
+}
