@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { rolldown, watch, type InputOptions, type OutputOptions } from 'rolldown'
 import { build as buildPages } from 'vite'
@@ -11,7 +11,9 @@ interface Bundle {
 
 const bridgeNames = ['main-window', 'notification-card', 'voice-widget'] as const
 
-export function mainBundle(mode: 'development' | 'production'): Bundle {
+const target = path.join(root, 'out')
+
+function mainBundle(mode: 'development' | 'production', folder: string): Bundle {
   return {
     input: {
       input: { main: path.join(root, 'main/app/main.ts') },
@@ -19,32 +21,49 @@ export function mainBundle(mode: 'development' | 'production'): Bundle {
       external: ['electron'],
       transform: { define: { 'import.meta.env.MODE': JSON.stringify(mode) } },
     },
-    output: { dir: path.join(root, 'out/main'), format: 'esm', sourcemap: true, entryFileNames: '[name].js' },
+    output: { dir: path.join(folder, 'main'), format: 'esm', sourcemap: true, entryFileNames: '[name].js' },
   }
 }
 
 /** One self-contained CommonJS file each: a sandboxed page may require nothing but the shell's module. */
-function bridgeBundle(name: (typeof bridgeNames)[number]): Bundle {
+function bridgeBundle(name: (typeof bridgeNames)[number], folder: string): Bundle {
   return {
-    input: { input: { [name]: path.join(root, `bridge/${name}.ts`) }, platform: 'browser', external: ['electron'] },
-    output: { dir: path.join(root, 'out/bridge'), format: 'cjs', entryFileNames: '[name].cjs' },
+    input: {
+      input: { [name]: path.join(root, `bridge/${name}.ts`) },
+      platform: 'browser',
+      external: ['electron'],
+    },
+    output: { dir: path.join(folder, 'bridge'), format: 'cjs', entryFileNames: '[name].cjs' },
   }
 }
 
-function bundles(mode: 'development' | 'production'): Bundle[] {
-  return [mainBundle(mode), ...bridgeNames.map(bridgeBundle)]
+function bundles(mode: 'development' | 'production', folder = target): Bundle[] {
+  return [mainBundle(mode, folder), ...bridgeNames.map((name) => bridgeBundle(name, folder))]
 }
 
+/** Builds beside and moves in at the end: who starts the client meanwhile finds a whole build, the old or the new one. */
 export async function buildAll() {
-  await rm(path.join(root, 'out'), { recursive: true, force: true })
+  const fresh = path.join(root, `.dev/build-${process.pid}`)
+  const old = path.join(fresh, 'old')
   await Promise.all([
-    ...bundles('production').map(async ({ input, output }) => {
+    ...bundles('production', fresh).map(async ({ input, output }) => {
       const bundle = await rolldown(input)
       await bundle.write(output)
       await bundle.close()
     }),
-    buildPages({ configFile: path.join(root, 'vite.config.ts'), logLevel: 'warn' }),
+    buildPages({
+      configFile: path.join(root, 'vite.config.ts'),
+      logLevel: 'warn',
+      build: { outDir: path.join(fresh, 'renderer') },
+    }),
   ])
+  await mkdir(old)
+  await mkdir(target, { recursive: true })
+  for (const part of ['main', 'bridge', 'renderer']) {
+    await rename(path.join(target, part), path.join(old, part)).catch(() => {})
+    await rename(path.join(fresh, part), path.join(target, part))
+  }
+  await rm(fresh, { recursive: true, force: true })
 }
 
 /** Rebuilds the main process and the bridge scripts on every change; the pages come from the development server. */

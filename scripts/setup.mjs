@@ -2,7 +2,6 @@
 // Plain JavaScript without imports from node_modules, because there may be none yet.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -15,7 +14,12 @@ function fail(sentence) {
 }
 
 function run(command, args, options = {}) {
-  const done = spawnSync(command, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32', ...options })
+  const done = spawnSync(command, args, {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    ...options,
+  })
   return done.status === 0
 }
 
@@ -41,22 +45,15 @@ if (!packagesAreCurrent()) {
 const { findBrowser } = await import('./browser.mjs')
 if (!findBrowser()) {
   const isDebian = existsSync('/etc/debian_version')
-  if (isDebian && process.getuid?.() === 0) {
+  if (isDebian && process.getuid?.() !== 0) fail('Chromium is missing. Run: sudo apt-get install chromium')
+  if (isDebian) {
     console.log('[setup] installing Chromium')
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    if (!run('apt-get', ['update', '-qq'], { env }) || !run('apt-get', ['install', '-y', '-qq', 'chromium'], { env })) {
-      fail('Chromium could not be installed. Run: apt-get update && apt-get install chromium')
-    }
-  } else if (!shellBinaryInstalled()) {
-    fail(
-      isDebian
-        ? 'Chromium is missing. Run: sudo apt-get install chromium'
-        : 'Neither the desktop shell nor Chromium is installed. Run: npx install-electron (or set CHROMIUM_PATH to a browser)',
-    )
+    const installed =
+      run('apt-get', ['update', '-qq'], { env }) &&
+      run('apt-get', ['install', '-y', '-qq', 'chromium'], { env })
+    if (!installed) fail('Chromium could not be installed. Run: apt-get update && apt-get install chromium')
+  } else if (!run('npx', ['install-electron'])) {
+    fail('No browser and no desktop shell. Install Chrome or Chromium, or run: npx install-electron')
   }
-}
-
-function shellBinaryInstalled() {
-  const folder = path.dirname(createRequire(import.meta.url).resolve('electron/package.json'))
-  return existsSync(path.join(folder, 'path.txt'))
 }

@@ -61,7 +61,9 @@ export async function serveHelper({ endpoint, token, hello, methods, script }: D
 
     sockets.add(socket)
     socket.on('error', () => {}).on('close', () => sockets.delete(socket))
-    createInterface({ input: socket }).on('line', (line) => void handle(JSON.parse(line) as Request))
+    // It passes on the errors of its input, and one that nobody hears ends the process.
+    const lines = createInterface({ input: socket }).on('error', () => {})
+    lines.on('line', (line) => void handle(JSON.parse(line) as Request))
   }
 
   const server = createServer(serve)

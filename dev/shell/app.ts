@@ -1,0 +1,213 @@
+import { EventEmitter } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import type { AboutPanelOptionsOptions, App as ElectronApp } from 'electron'
+import { launchBrowser, type Browser } from './browser'
+import { commandLine } from './command-line'
+import { dock } from './dock'
+import { createEvent, prevented } from './events'
+import { takeLock } from './lock'
+import { processMetrics } from './metrics'
+import { complete } from './missing'
+import { ensureFolder, standardPath } from './paths'
+import { record } from './record'
+import { settings } from './settings'
+import { windows } from './windows'
+
+type Supported = Pick<
+  ElectronApp,
+  | 'quit'
+  | 'exit'
+  | 'isReady'
+  | 'whenReady'
+  | 'focus'
+  | 'getName'
+  | 'setName'
+  | 'getVersion'
+  | 'getAppPath'
+  | 'getPath'
+  | 'setPath'
+  | 'getLocale'
+  | 'getSystemLocale'
+  | 'requestSingleInstanceLock'
+  | 'hasSingleInstanceLock'
+  | 'releaseSingleInstanceLock'
+  | 'setAsDefaultProtocolClient'
+  | 'isDefaultProtocolClient'
+  | 'getApplicationNameForProtocol'
+  | 'setAboutPanelOptions'
+  | 'setAppUserModelId'
+  | 'getAppMetrics'
+  | 'isPackaged'
+  | 'name'
+>
+
+function readPackage(folder: string) {
+  const file = path.join(folder, 'package.json')
+  if (!existsSync(file)) return {}
+  return JSON.parse(readFileSync(file, 'utf8')) as { name?: string; productName?: string; version?: string }
+}
+
+class App extends EventEmitter implements Supported {
+  readonly isPackaged = false
+  readonly commandLine = commandLine
+  readonly dock = process.platform === 'darwin' ? dock : undefined
+  name: string
+  private readonly version: string
+  private readonly folders = new Map<string, string>()
+  private readyState = false
+  private readonly ready = new Promise<void>((resolve) => this.once('ready', () => resolve()))
+  private phase: 'running' | 'quitting' | 'gone' = 'running'
+  private releaseLock: (() => void) | null = null
+  private browser: Promise<Browser> | undefined
+
+  /** The launcher starts every application in its own folder. */
+  private readonly folder = process.cwd()
+
+  constructor() {
+    super()
+    const facts = readPackage(this.folder)
+    this.name = facts.productName ?? facts.name ?? 'Electron'
+    this.version = facts.version ?? '0.0.0'
+  }
+
+  /** Called once the application's main script has run. */
+  becomeReady() {
+    if (this.phase !== 'running') return
+    this.readyState = true
+    this.startBrowser().catch(() => {})
+    this.emit('will-finish-launching')
+    this.emit('ready', createEvent({}), {})
+  }
+
+  isReady = () => this.readyState
+  whenReady = () => this.ready
+
+  /** One browser shows all windows, from the user-data folder as it is named when the first one asks. */
+  startBrowser(): Promise<Browser> {
+    // A second start is refused and leaves; the first one's browser is in that folder.
+    if (this.phase === 'gone') return Promise.reject(new Error('The application has quit'))
+    if (this.browser) return this.browser
+    this.browser = launchBrowser(path.join(ensureFolder(this.getPath('userData')), 'Browser'))
+    this.browser
+      .then((browser) => {
+        if (settings.build) Object.assign(process.versions, { chrome: browser.version })
+        return browser.ended
+      })
+      .then(
+        () => this.fail('The browser that shows the windows has ended'),
+        (error: Error) => this.fail(error.message),
+      )
+    return this.browser
+  }
+
+  /** Without its browser the application can show nothing. */
+  private fail(reason: string) {
+    if (this.phase === 'gone') return
+    console.error(`[shell] ${reason}`)
+    this.end(1)
+  }
+
+  quit() {
+    if (this.phase !== 'running' || prevented(this, 'before-quit')) return
+    this.phase = 'quitting'
+    if (windows.size === 0) this.leave()
+    else for (const window of windows.values()) window.close()
+  }
+
+  /** A window that refuses to close keeps the application running. */
+  closeRefused() {
+    if (this.phase === 'quitting') this.phase = 'running'
+  }
+
+  allWindowsClosed() {
+    if (this.phase === 'quitting') this.leave()
+    else if (this.phase === 'running' && !this.emit('window-all-closed')) this.quit()
+  }
+
+  private leave() {
+    if (prevented(this, 'will-quit')) this.phase = 'running'
+    else this.end(0)
+  }
+
+  exit(code = 0) {
+    this.end(code)
+  }
+
+  private end(code: number) {
+    if (this.phase === 'gone') return
+    this.phase = 'gone'
+    for (const window of windows.values()) window.destroy()
+    this.emit('quit', createEvent({}), code)
+    // The browser writes local storage on its way out; the lock goes last, so that a restart finds all of it.
+    void Promise.resolve(this.browser?.then((browser) => browser.close()))
+      .catch(() => {})
+      .finally(() => {
+        this.releaseLock?.()
+        // A unit test that quits the application wants to go on.
+        if (settings.build) process.exit(code)
+      })
+  }
+
+  focus() {
+    windows.values().next().value?.focus()
+  }
+
+  getName = () => this.name
+  setName(name: string) {
+    this.name = name
+  }
+  getVersion = () => this.version
+  getAppPath = () => this.folder
+  getLocale = () => 'zh-CN'
+  getSystemLocale = () => 'zh-CN'
+
+  getPath(name: string): string {
+    if (name === 'userData' && !this.folders.has(name) && commandLine.hasSwitch('user-data-dir')) {
+      return path.resolve(commandLine.getSwitchValue('user-data-dir'))
+    }
+    return this.folders.get(name) ?? standardPath(name, this.name, () => this.getPath('userData'))
+  }
+
+  setPath(name: string, folder: string) {
+    if (!path.isAbsolute(folder)) throw new Error('Path must be absolute')
+    this.folders.set(name, folder)
+  }
+
+  requestSingleInstanceLock(data: Record<string, unknown> = {}) {
+    if (this.releaseLock) return true
+    const folder = ensureFolder(this.getPath('userData'))
+    const mine = { args: process.argv, directory: process.cwd(), data }
+    this.releaseLock = takeLock(folder, mine, (start) => {
+      this.emit('second-instance', createEvent({}), start.args, start.directory, start.data)
+    })
+    // Nobody else uses this folder now. The browser takes a fifth of a second to start, so it starts here.
+    if (this.releaseLock && settings.build) this.startBrowser().catch(() => {})
+    return this.releaseLock !== null
+  }
+
+  hasSingleInstanceLock = () => this.releaseLock !== null
+
+  releaseSingleInstanceLock() {
+    this.releaseLock?.()
+    this.releaseLock = null
+  }
+
+  setAsDefaultProtocolClient(scheme: string) {
+    record.schemeOwners.set(scheme, this.name)
+    return true
+  }
+
+  isDefaultProtocolClient = (scheme: string) => record.schemeOwners.get(scheme) === this.name
+  getApplicationNameForProtocol = (url: string) => record.schemeOwners.get(url.split(':')[0]!) ?? ''
+
+  setAboutPanelOptions(options: AboutPanelOptionsOptions) {
+    record.aboutPanel = options
+  }
+
+  /** Groups taskbar buttons, and there is no taskbar here. */
+  setAppUserModelId() {}
+  getAppMetrics = () => processMetrics(this.browser)
+}
+
+export const app = complete('app', new App())

@@ -1,0 +1,58 @@
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import path from 'node:path'
+import { root } from '../../scripts/root'
+import { devCertificate } from './certificate'
+import { hasDisplay, type LaunchOptions } from './launch'
+
+const shellPackage = path.join(root, 'node_modules/electron')
+
+/** The desktop shell's own binary, or null where it is not installed. */
+export function installedBinary() {
+  const pointer = path.join(shellPackage, 'path.txt')
+  const file = existsSync(pointer) ? path.join(shellPackage, 'dist', readFileSync(pointer, 'utf8')) : null
+  return file && existsSync(file) ? file : null
+}
+
+/** Fetches the binary with the package's own installer, which checks what it gets. */
+export function fetchBinary() {
+  console.log('[start] Fetching the desktop shell')
+  const done = spawnSync(process.execPath, [path.join(shellPackage, 'install.js')], { stdio: 'ignore' })
+  if (done.status === 0) return installedBinary()
+  console.log(
+    '[start] It could not be fetched: Node.js and Chromium stand in. To try it by hand: npx install-electron',
+  )
+  return null
+}
+
+/** Starts the client in the real shell. It has no headless mode, so it needs a display. */
+export async function launchBinary(binary: string, options: LaunchOptions & { userData: string }) {
+  if (!hasDisplay()) throw new Error('The desktop shell needs a display')
+  const { application = root, hosts = {}, args = [], env, debugPort, userData } = options
+  const { spki } = await devCertificate(Object.keys(hosts))
+  const rules = Object.entries(hosts).map(([host, port]) => `MAP ${host} 127.0.0.1:${port}`)
+  const child = spawn(
+    binary,
+    [
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+      `--user-data-dir=${userData}`,
+      `--host-resolver-rules=${rules.join(', ')}`,
+      `--ignore-certificate-errors-spki-list=${spki}`,
+      application,
+      ...args,
+    ],
+    { cwd: application, env: { ...process.env, ...env }, stdio: 'inherit' },
+  )
+  const ended = new Promise<number | null>((resolve, reject) => {
+    child.once('error', reject)
+    child.once('exit', resolve)
+  })
+  return {
+    ended,
+    quit() {
+      child.kill()
+      return ended
+    },
+  }
+}

@@ -1,0 +1,104 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import path from 'node:path'
+import type { Duplex } from 'node:stream'
+import { connect } from './cdp'
+import { host, settings } from './settings'
+
+const flags = [
+  '--remote-debugging-pipe',
+  '--no-startup-window',
+  '--no-first-run',
+  '--disable-popup-blocking',
+  '--allow-file-access-from-files',
+  '--autoplay-policy=no-user-gesture-required',
+  // Pages keep their timers while the window is hidden behind others.
+  '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
+  '--disable-backgrounding-occluded-windows',
+  // The page's own calls ask the main process; the browser then grants them and has a microphone that hums.
+  '--use-fake-ui-for-media-stream',
+  '--use-fake-device-for-media-stream',
+  '--disable-quic',
+  '--disable-sync',
+  '--disable-extensions',
+  '--disable-default-apps',
+  '--disable-breakpad',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-component-extensions-with-background-pages',
+  '--disable-features=Translate,OptimizationHints,MediaRouter,DialMediaRouteProvider,HttpsUpgrades,LocalNetworkAccessChecks',
+  '--password-store=basic',
+  '--use-mock-keychain',
+]
+
+function hostFlags() {
+  const rules = Object.entries(settings.hosts).map(([host, port]) => `MAP ${host} 127.0.0.1:${port}`)
+  return [
+    ...(rules.length > 0 ? [`--host-resolver-rules=${rules.join(', ')}`] : []),
+    ...(settings.certificate ? [`--ignore-certificate-errors-spki-list=${settings.certificate.spki}`] : []),
+  ]
+}
+
+/** What the launcher is told, so that it can end both processes. */
+export interface BrowserStart {
+  browser: number
+}
+
+export type Browser = Awaited<ReturnType<typeof launchBrowser>>
+
+export async function launchBrowser(folder: string) {
+  if (!settings.browser) throw new Error('No Chromium found: install it, or set CHROMIUM_PATH to one')
+  const profile = path.join(folder, 'profile')
+  const portFile = path.join(profile, 'DevToolsActivePort')
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  rmSync(portFile, { force: true })
+  const child = spawn(
+    settings.browser,
+    [
+      ...flags,
+      ...hostFlags(),
+      ...(settings.headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []),
+      // The sandbox refuses to run as root.
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      `--remote-debugging-port=${settings.debugPort}`,
+      `--user-data-dir=${profile}`,
+    ],
+    {
+      stdio: ['ignore', 'ignore', process.env.VOSTRALA_SHELL_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+      // A group of its own: Ctrl+C in a terminal must leave it to the client, which still has to save.
+      detached: host !== 'win32',
+      env: {
+        ...process.env,
+        HOME: folder,
+        XDG_CONFIG_HOME: folder,
+        XDG_CACHE_HOME: folder,
+        XDG_DATA_HOME: folder,
+      },
+    },
+  )
+  process.send?.({ browser: child.pid! } satisfies BrowserStart)
+  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  const failed = new Promise<never>((_resolve, reject) => child.once('error', reject))
+  const connection = connect(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
+  const { product } = await Promise.race([connection.browser.send('Browser.getVersion'), failed])
+
+  return {
+    ...connection,
+    version: product.replace(/^.*\//, ''),
+    ended,
+    /** Where other programs may attach to the same pages. A port of its own choice the browser writes down a little later. */
+    async endpoint() {
+      if (settings.debugPort) return `http://127.0.0.1:${settings.debugPort}`
+      while (!existsSync(portFile)) await new Promise((resolve) => setTimeout(resolve, 5))
+      return `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`
+    },
+    async close() {
+      // The profile is written on the way out. A browser that hangs then has had its time.
+      const last = setTimeout(() => child.kill('SIGKILL'), 3000)
+      connection.browser.send('Browser.close').catch(() => {})
+      await ended
+      clearTimeout(last)
+    },
+  }
+}

@@ -1,0 +1,41 @@
+import { createHash, X509Certificate } from 'node:crypto'
+import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { root } from '../../scripts/root'
+
+export interface DevCertificate {
+  key: string
+  cert: string
+  /** Digest of the public key, by which the browser accepts this certificate and no other. */
+  spki: string
+}
+
+/** The certificate of the local servers that stand in for these hosts. Made on first use, then the same for everyone. */
+export async function devCertificate(hosts: string[]): Promise<DevCertificate> {
+  const names = [...new Set(['localhost', ...hosts])].sort()
+  const digest = createHash('sha256').update(names.join()).digest('hex').slice(0, 12)
+  const file = path.join(root, '.dev', `certificate-${digest}.json`)
+  const stored = await readFile(file, 'utf8').catch(() => null)
+  if (stored) return JSON.parse(stored) as DevCertificate
+
+  const { generate } = await import('selfsigned')
+  const made = await generate([{ name: 'commonName', value: 'Vostrala development' }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    notAfterDate: new Date(Date.now() + 20 * 365 * 86_400_000),
+    extensions: [{ name: 'subjectAltName', altNames: names.map((value) => ({ type: 2, value })) }],
+  })
+  const publicKey = new X509Certificate(made.cert).publicKey.export({ type: 'spki', format: 'der' })
+  const certificate = {
+    key: made.private,
+    cert: made.cert,
+    spki: createHash('sha256').update(publicKey).digest('base64'),
+  }
+  const own = `${file}-${process.pid}`
+  await mkdir(path.dirname(file), { recursive: true })
+  await writeFile(own, JSON.stringify(certificate), { mode: 0o600 })
+  // Whoever links first decides; test files that started at the same moment take that one.
+  await link(own, file).catch(() => {})
+  await rm(own)
+  return JSON.parse(await readFile(file, 'utf8')) as DevCertificate
+}

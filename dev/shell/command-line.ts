@@ -1,0 +1,15 @@
+import type { CommandLine } from 'electron'
+import { complete } from './missing'
+
+const switches = new Map<string, string>()
+for (const argument of process.argv.slice(1)) {
+  const [, name, value = ''] = /^--([^=]+)(?:=(.*))?$/s.exec(argument) ?? []
+  if (name) switches.set(name, value)
+}
+
+/** What the command line says. Switches added later are seen here; the browser has its own. */
+export const commandLine = complete('app.commandLine', {
+  hasSwitch: (name: string) => switches.has(name),
+  getSwitchValue: (name: string) => switches.get(name) ?? '',
+  appendSwitch: (name: string, value = '') => void switches.set(name, value),
+} satisfies Pick<CommandLine, 'hasSwitch' | 'getSwitchValue' | 'appendSwitch'>)

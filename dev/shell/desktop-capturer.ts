@@ -1,0 +1,38 @@
+import type { DesktopCapturer, DesktopCapturerSource, SourcesOptions } from 'electron'
+import { complete } from './missing'
+import { NativeImage } from './native-image'
+import { screen } from './screen'
+import { windows } from './windows'
+
+/** A plain picture of the wanted size: nothing that the main process decides depends on more. */
+function thumbnail({ width, height }: { width: number; height: number }) {
+  if (width === 0 || height === 0) return NativeImage.createEmpty()
+  return NativeImage.createFromBitmap(
+    Buffer.alloc(width * height * 4, Buffer.from([0x40, 0x30, 0x20, 0xff])),
+    { width, height },
+  )
+}
+
+export const desktopCapturer = complete('desktopCapturer', {
+  /** The displays and the client's own windows, under the ids that the windows give themselves. */
+  async getSources({ types, thumbnailSize = { width: 150, height: 150 } }: SourcesOptions) {
+    const picture = thumbnail(thumbnailSize) as unknown as DesktopCapturerSource['thumbnail']
+    const source = (id: string, name: string, displayId = ''): DesktopCapturerSource => ({
+      id,
+      name,
+      display_id: displayId,
+      thumbnail: picture,
+      appIcon: NativeImage.createEmpty() as unknown as DesktopCapturerSource['appIcon'],
+    })
+    return [
+      ...(types.includes('screen')
+        ? screen.getAllDisplays().map(({ id }) => source(`screen:${id}:0`, `Screen ${id}`, String(id)))
+        : []),
+      ...(types.includes('window')
+        ? [...windows.values()]
+            .filter((window) => window.isVisible())
+            .map((window) => source(window.getMediaSourceId(), window.getTitle()))
+        : []),
+    ]
+  },
+} satisfies Pick<DesktopCapturer, 'getSources'>)

@@ -1,0 +1,191 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Display, Point, Rectangle } from 'electron'
+import { app } from './app'
+import type { BrowserWindow } from './browser-window'
+import { clipboard } from './clipboard'
+import { createEvent } from './events'
+import type { Menu, MenuItem } from './menu'
+import { NativeImage } from './native-image'
+import { record, type OpenDialog } from './record'
+import { createDisplay, screen } from './screen'
+import { powerMonitor } from './system'
+import { windows } from './windows'
+
+export type MenuPlace = 'application' | 'tray' | 'popup'
+
+export interface MenuEntry {
+  label: string
+  type: MenuItem['type']
+  enabled: boolean
+  checked: boolean
+  submenu: MenuEntry[]
+}
+
+const describeMenu = (menu: Menu | null | undefined): MenuEntry[] =>
+  (menu?.items ?? [])
+    .filter(({ visible }) => visible)
+    .map(({ label, type, enabled, checked, submenu }) => ({
+      label,
+      type,
+      enabled,
+      checked,
+      submenu: describeMenu(submenu),
+    }))
+
+const describeWindow = (window: BrowserWindow) => ({
+  id: window.id,
+  title: window.getTitle(),
+  url: window.webContents.getURL(),
+  bounds: window.getBounds(),
+  isVisible: window.isVisible(),
+  isFocused: window.isFocused(),
+  isMinimized: window.isMinimized(),
+  isMaximized: window.isMaximized(),
+  isFullScreen: window.isFullScreen(),
+  hasDevTools: window.webContents.isDevToolsOpened(),
+  ...window.looks,
+})
+
+const describeDialog = ({ kind, title, message, detail, buttons, path, parent }: OpenDialog) => ({
+  kind,
+  title,
+  message,
+  detail,
+  buttons,
+  path,
+  parent,
+})
+
+export type WindowFacts = ReturnType<typeof describeWindow>
+
+/** Things appear a moment after what caused them: this waits for one, and says what never came. */
+async function appears<T>(what: string, find: () => T | null | undefined): Promise<T> {
+  for (const end = Date.now() + 5000; Date.now() < end; await pause(10)) {
+    const found = find()
+    if (found) return found
+  }
+  throw new Error(`${what} did not appear within 5 s`)
+}
+
+const menuAt = (place: MenuPlace) =>
+  ({ application: record.applicationMenu, tray: record.tray?.menu, popup: record.popup?.menu })[place]
+
+function findEntry(menu: Menu | null | undefined, [label, ...rest]: string[]): MenuItem | undefined {
+  const entry = menu?.items.find((item) => item.label === label && item.visible)
+  return rest.length > 0 ? findEntry(entry?.submenu, rest) : entry
+}
+
+const windowAt = (id: number) => {
+  const window = windows.get(id)
+  if (!window) throw new Error(`There is no window ${id}`)
+  return window
+}
+
+/**
+ * The desktop around the client: what a user would see beside its pages, and what a user or the system would do.
+ * Everything that is looked for is waited for. Menu entries go by their labels, from the menu down.
+ */
+export const desktop = {
+  windows: () => [...windows.values()].map(describeWindow),
+  tray: () => record.tray && { toolTip: record.tray.toolTip, menu: describeMenu(record.tray.menu) },
+  menu: (place: MenuPlace) => describeMenu(menuAt(place)),
+  notifications: () => record.notifications.map(({ title, body, silent }) => ({ title, body, silent })),
+  dialogs: () => record.dialogs.map(describeDialog),
+  /** Links and files that went to other programs, oldest first. */
+  opened: () => [...record.opened],
+  clipboardText: () => clipboard.readText(),
+  async clipboardImage() {
+    const item = (await clipboard.read()).find(({ types }) => types.includes('image/png'))
+    if (!item) return null
+    const bytes = Buffer.from(await ((await item.getType('image/png')) as Blob).arrayBuffer())
+    return NativeImage.createFromBuffer(bytes).getSize()
+  },
+  /** Where the client keeps its data, as the shell names folders: "userData", "downloads". */
+  folder: (name: string) => app.getPath(name),
+
+  async chooseMenu(place: MenuPlace, ...labels: string[]) {
+    const entry = await appears(`The menu entry ${labels.join(' > ')}`, () =>
+      findEntry(menuAt(place), labels),
+    )
+    // The menu is closed before its entry acts, as on Windows.
+    if (place === 'popup') record.popup?.close()
+    entry.click()
+  },
+  async dismissPopup() {
+    const popup = await appears('A popup menu', () => record.popup)
+    popup.close()
+  },
+  clickTray(button: 'click' | 'right-click' | 'double-click' = 'click') {
+    const keys = { altKey: false, shiftKey: false, ctrlKey: false, metaKey: false }
+    if (!record.tray) throw new Error('There is no tray icon')
+    record.tray.emit(button, createEvent(keys), record.trayBounds, record.cursor)
+  },
+  async clickNotification(title: string) {
+    const notification = await appears(`The notification "${title}"`, () =>
+      record.notifications.find((shown) => shown.title === title),
+    )
+    notification.emit('click', createEvent({}))
+  },
+  /** A button's label, a path or paths; null cancels. */
+  async answerDialog(answer: string | string[] | null) {
+    const dialog = await appears('A dialog', () => record.dialogs[0])
+    if (dialog.kind === 'message' && answer !== null && !dialog.buttons.includes(answer as string)) {
+      throw new Error(`The dialog has no button ${String(answer)}, only ${dialog.buttons.join(', ')}`)
+    }
+    dialog.answer(answer)
+  },
+
+  closeWindow: (id: number) => windowAt(id).close(),
+  dragWindow: (id: number, to: Point) => windowAt(id).drag(to),
+  resizeWindow: (id: number, bounds: Partial<Rectangle>) => windowAt(id).setBounds(bounds),
+  focusWindow: (id: number) => windowAt(id).focus(),
+  /** The user turns to another program. */
+  blurWindow: (id: number) => windowAt(id).blur(),
+
+  setDisplays(displays: { bounds: Rectangle; workArea?: Rectangle }[]) {
+    screen.change(
+      displays.map(({ bounds, workArea }, index): Display => createDisplay(index + 1, bounds, workArea)),
+    )
+  },
+  setCursor: (point: Point) => void (record.cursor = point),
+  setClipboardText: (text: string) => clipboard.writeText(text),
+  setKeychain: (available: boolean) => void (record.keychainAvailable = available),
+  setNotificationsSupported: (supported: boolean) => void (record.notificationsSupported = supported),
+  setMediaAccess: (kind: keyof typeof record.mediaAccess, access: (typeof record.mediaAccess)['screen']) =>
+    void (record.mediaAccess[kind] = access),
+  /** The program that the system names for links of a scheme, such as "steam". */
+  setSchemeOwner: (scheme: string, program: string) => void record.schemeOwners.set(scheme, program),
+  setIdleSeconds: (seconds: number) => void (record.idleSeconds = seconds),
+
+  power: (event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'on-ac' | 'on-battery') =>
+    void powerMonitor.emit(event),
+  /** The system goes down: it tells the application and each window, and doesn't wait long. */
+  shutDown() {
+    powerMonitor.emit('shutdown', createEvent({}))
+    for (const window of windows.values()) window.emit('session-end', createEvent({ reasons: ['shutdown'] }))
+  },
+  activate: () =>
+    void app.emit(
+      'activate',
+      createEvent({}),
+      [...windows.values()].some((window) => window.isVisible()),
+    ),
+  openUrl: (url: string) => void app.emit('open-url', createEvent({}), url),
+  /** What the shell says of a page that hangs, or works again. */
+  pageHangs: (id: number, hangs: boolean) =>
+    void windowAt(id).webContents.emit(hangs ? 'unresponsive' : 'responsive'),
+  crashPage: (id: number) => windowAt(id).webContents.forcefullyCrashRenderer(),
+  quit: () => app.quit(),
+  /** Runs a function's text in the main process, for what only the client's own side can tell. */
+  async evaluate(source: string, arg: unknown): Promise<unknown> {
+    const electron = await import('./electron')
+    // Some compilers wrap a function in this name; the text alone doesn't bring it along.
+    const body = `const __name = (run) => run\nreturn (${source})(electron, arg)`
+    return (new Function('electron', 'arg', body) as (...args: unknown[]) => unknown)(electron, arg)
+  },
+
+  /** Where Playwright and other programs reach the pages. */
+  debugAddress: async () => (await app.startBrowser()).endpoint(),
+}
+
+export type Desktop = typeof desktop

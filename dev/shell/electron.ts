@@ -1,0 +1,21 @@
+// The desktop shell's module for machines without its binary. Importing it starts nothing: the browser that shows
+// the windows starts when the application takes its lock, is ready or opens one.
+export { app } from './app'
+export { BrowserWindow } from './browser-window'
+export { clipboard, ClipboardItem } from './clipboard'
+export { desktopCapturer } from './desktop-capturer'
+export { dialog } from './dialog'
+export { ipcMain } from './ipc-main'
+export { Menu, MenuItem } from './menu'
+export { nativeImage } from './native-image'
+export { net } from './net'
+export { Notification } from './notification'
+export { safeStorage } from './safe-storage'
+export { screen } from './screen'
+export { session } from './session'
+export { nativeTheme, powerMonitor, shell, systemPreferences } from './system'
+export { Tray } from './tray'
+export { webContents } from './web-contents'
+
+import { session } from './session'
+export const protocol = session.defaultSession.protocol

@@ -1,0 +1,71 @@
+import { readFile } from 'node:fs/promises'
+import { connect as connectTcp } from 'node:net'
+import { connect as connectTls } from 'node:tls'
+import { fileURLToPath } from 'node:url'
+import type { Net } from 'electron'
+import { complete } from './missing'
+import type { SessionProtocol } from './protocol'
+import { session } from './session'
+import { settings } from './settings'
+
+interface Target {
+  protocol: string
+  hostname: string
+  port: string
+}
+
+/**
+ * Node.js keeps its HTTP client's agent here. A new one of the same class connects the mapped hosts to their local
+ * ports and trusts their certificate; every other host stays as it is.
+ */
+export function mapHosts() {
+  const slot = Symbol.for('undici.globalDispatcher.1')
+  const globals = globalThis as unknown as Record<
+    symbol,
+    object & { constructor: new (options: object) => object }
+  >
+  // The client is loaded with its first use, and the agent with it.
+  Reflect.get(globalThis, 'Response')
+  const Agent = globals[slot]?.constructor
+  if (!Agent) throw new Error('This Node.js keeps its HTTP agent elsewhere: hosts can not be mapped')
+  globals[slot] = new Agent({ connect: connectMapped }) as (typeof globals)[symbol]
+}
+
+function connectMapped(
+  { protocol, hostname, port }: Target,
+  done: (error: Error | null, socket: unknown) => void,
+) {
+  const local = settings.hosts[hostname]
+  const place = local
+    ? { host: '127.0.0.1', port: local }
+    : { host: hostname, port: Number(port) || (protocol === 'https:' ? 443 : 80) }
+  const trust = local && settings.certificate ? { ca: settings.certificate.cert } : {}
+  const isTls = protocol === 'https:'
+  const socket = isTls ? connectTls({ ...place, ...trust, servername: hostname }) : connectTcp(place)
+  socket.once(isTls ? 'secureConnect' : 'connect', () => done(null, socket))
+  socket.once('error', (error) => done(error, null))
+}
+
+/** The shell's client also opens files and the application's own schemes. */
+export async function shellFetch(
+  protocol: SessionProtocol,
+  input: string | Request,
+  init?: RequestInit,
+): Promise<Response> {
+  const url = typeof input === 'string' ? input : input.url
+  const scheme = url.slice(0, url.indexOf(':'))
+  const handler = protocol.handlers.get(scheme)
+  if (handler) return handler(new Request(input, init))
+  if (scheme !== 'file') return fetch(input, init)
+  try {
+    return new Response(await readFile(fileURLToPath(url)))
+  } catch {
+    throw new Error('net::ERR_FILE_NOT_FOUND')
+  }
+}
+
+export const net = complete('net', {
+  fetch: (input: string | Request, init?: RequestInit) => session.defaultSession.fetch(input, init),
+  isOnline: () => true,
+  online: true,
+} satisfies Pick<Net, 'fetch' | 'isOnline' | 'online'>)

@@ -1,0 +1,166 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+import { app } from './app'
+import type { Browser } from './browser'
+import { shellBuild } from './bundle'
+import type { Line, Protocol } from './cdp'
+import { frames } from './frames'
+import { createPagePlace, outerBounds, sizePage, type Place } from './page-place'
+import { bridgeWorld, sendName } from './page/messages'
+import { watchRequests } from './requests'
+import type { Session } from './session'
+import { settings } from './settings'
+
+export interface PageOptions {
+  session: Session
+  place: Place
+  backgroundColor: string | undefined
+  preload: string | undefined
+  /** Bridge scripts run in the frames inside the page too. */
+  inFrames: boolean
+}
+
+export interface Page {
+  line: Line
+  place: ReturnType<typeof createPagePlace>
+  close(): Promise<void>
+}
+
+/** Pages that the browser has made but that wait for their scripts, by the browser's id for them. */
+const arrivals = new Map<string, (sessionId: string) => void>()
+const arrived = new Map<string, string>()
+/** What waits for the end of a page, by its session. */
+const ends = new Map<string, () => void>()
+
+let connected: Promise<Browser> | undefined
+
+async function connect() {
+  const browser = await app.startBrowser()
+  browser.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
+    if (targetInfo.openerId) {
+      // A page's own window: its main process was asked already, and the answer is always no.
+      browser
+        .page(sessionId)
+        .send('Runtime.runIfWaitingForDebugger')
+        .catch(() => {})
+      browser.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+    } else if (waitingForDebugger) {
+      const expected = arrivals.get(targetInfo.targetId)
+      if (expected) expected(sessionId)
+      else arrived.set(targetInfo.targetId, sessionId)
+    }
+  })
+  browser.browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
+    ends.get(sessionId)?.()
+    ends.delete(sessionId)
+    browser.forget(sessionId)
+    // A user at a screen closes the browser's window itself.
+    frames.get(targetId ?? '')?.contents.emit('-closed')
+  })
+  const filter = [{ type: 'page' }]
+  await Promise.all([
+    browser.browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    }),
+    watchRequests(browser),
+  ])
+  return browser
+}
+
+let scripts: { page: string; bridge: string } | undefined
+
+async function pageScripts() {
+  if (scripts) return scripts
+  const folder = settings.build ?? (await shellBuild())
+  const read = (name: string) => readFileSync(path.join(folder, name), 'utf8')
+  scripts = { page: `${read('page.js')}\n${storageScript()}`, bridge: read('bridge.js') }
+  return scripts
+}
+
+/** Only the client's own pages: they come from files, or from the development server on this machine. */
+const storageScript = () => `if (/^(file|http):$/.test(location.protocol)) {
+  for (const [key, value] of Object.entries(${JSON.stringify(settings.localStorage)})) localStorage[key] ??= value
+}`
+
+function bridgeScript(runtime: string, { preload, inFrames }: PageOptions) {
+  const facts = { platform: process.platform, arch: process.arch, inFrames, preload: preload ?? '' }
+  const source = preload
+    ? `function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`
+    : 'undefined'
+  return `{${runtime}\nvostralaShell.start(${JSON.stringify(facts)}, ${source})}`
+}
+
+/** A new window of the browser whose first document already finds its bridge. */
+export async function openPage(
+  options: PageOptions,
+  listen: (line: Line, targetId: string) => void,
+): Promise<Page> {
+  connected ??= connect()
+  const [browser, runtime, browserContextId] = await Promise.all([
+    connected,
+    pageScripts(),
+    options.session.contextId(),
+  ])
+  const bridge = bridgeScript(runtime.bridge, options)
+  const { targetId } = await browser.browser.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    browserContextId,
+    ...(settings.headless || options.place.state === 'normal'
+      ? outerBounds(options.place.bounds)
+      : { windowState: options.place.state }),
+  })
+  const sessionId =
+    arrived.get(targetId) ?? (await new Promise<string>((resolve) => arrivals.set(targetId, resolve)))
+  arrived.delete(targetId)
+  arrivals.delete(targetId)
+
+  const line = browser.page(sessionId)
+  const ended = new Promise<void>((resolve) => ends.set(sessionId, resolve))
+  listen(line, targetId)
+  // The page stands still until the last command. Awaiting one before that may wait for ever.
+  const ready = [
+    line.send('Page.enable'),
+    line.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+    line.send('Runtime.enable'),
+    line.send('Runtime.addBinding', { name: sendName, executionContextName: bridgeWorld }),
+    line.send('Page.addScriptToEvaluateOnNewDocument', { source: runtime.page }),
+    line.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge, worldName: bridgeWorld }),
+    ...appearance(line, options),
+    line.send('Runtime.runIfWaitingForDebugger'),
+  ]
+  await Promise.all(ready)
+  const { windowId } = await browser.browser.send('Browser.getWindowForTarget', { targetId })
+  return {
+    line,
+    place: createPagePlace(browser, line, windowId),
+    async close() {
+      if (!ends.has(sessionId)) return
+      await Promise.all([ended, browser.browser.send('Target.closeTarget', { targetId })])
+    },
+  }
+}
+
+function appearance(line: Line, { place, backgroundColor }: PageOptions): Promise<unknown>[] {
+  const color = backgroundColor ? parseColor(backgroundColor) : null
+  return [
+    ...(color ? [line.send('Emulation.setDefaultBackgroundColorOverride', { color })] : []),
+    ...(settings.headless ? [sizePage(line, place.bounds)] : []),
+  ]
+}
+
+/** #rgb, #rrggbb, or the shell's #aarrggbb. */
+function parseColor(text: string): Protocol.DOM.RGBA | null {
+  const digits = /^#([0-9a-f]{8}|[0-9a-f]{6}|[0-9a-f]{3})$/i.exec(text)?.[1]
+  if (!digits) return null
+  const full = digits.length === 3 ? digits.replace(/./g, '$&$&') : digits
+  const [r, g, b, a = 255] = full
+    .match(/../g)!
+    .slice(-3)
+    .map((pair) => Number.parseInt(pair, 16))
+  const alpha = full.length === 8 ? Number.parseInt(full.slice(0, 2), 16) : a
+  return { r: r!, g: g!, b: b!, a: alpha / 255 }
+}

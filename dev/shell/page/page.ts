@@ -1,0 +1,38 @@
+import { guardPermissions } from './permissions'
+import type { Questions } from './messages'
+import { bridgeWorld } from './messages'
+import { createWire } from './wire'
+
+// Runs in the page's own world before any of its scripts, and waits for the bridge's world to hand over the port.
+addEventListener(
+  bridgeWorld,
+  (event) => {
+    event.stopImmediatePropagation()
+    const wire = createWire((event as MouseEvent).relatedTarget as Element, 'to-page', 'to-bridge')
+    wire.serve((key, api) => {
+      if (Object.hasOwn(window, key as string)) {
+        throw new Error('Cannot bind an API on top of an existing property on the window object')
+      }
+      Object.defineProperty(window, key as string, { value: frozen(api), enumerable: true })
+    })
+    guardPermissions(
+      wire.first as <Q extends keyof Questions>(
+        question: Q,
+        ...args: Parameters<Questions[Q]>
+      ) => Promise<ReturnType<Questions[Q]>>,
+    )
+  },
+  { once: true, capture: true },
+)
+
+// The main process refuses every window that a page asks for, and the page is told so at once.
+const open = window.open.bind(window)
+window.open = (...args) => {
+  open(...args)
+  return null
+}
+
+function frozen(api: unknown): unknown {
+  if (typeof api === 'object' && api !== null) for (const member of Object.values(api)) frozen(member)
+  return Object.freeze(api)
+}

@@ -1,0 +1,46 @@
+import type { Questions } from './messages'
+
+type Ask = <Q extends keyof Questions>(
+  question: Q,
+  ...args: Parameters<Questions[Q]>
+) => Promise<ReturnType<Questions[Q]>>
+
+const refused = () => new DOMException('Permission denied', 'NotAllowedError')
+
+/**
+ * The protocol tells nobody when a page asks for a permission, and the browser runs with a fake prompt that grants
+ * everything. So the page's own calls ask the main process first.
+ */
+export function guardPermissions(ask: Ask) {
+  if (typeof Notification !== 'undefined') {
+    Notification.requestPermission = async (callback) => {
+      const answer = (await ask('permission', 'notifications')) ? 'granted' : 'denied'
+      callback?.(answer)
+      return answer
+    }
+  }
+
+  const { permissions, mediaDevices } = navigator
+  const query = permissions.query.bind(permissions)
+  permissions.query = async (descriptor) => {
+    const status = await query(descriptor)
+    const granted = await ask('permissionState', descriptor.name)
+    return Object.defineProperty(status, 'state', { value: granted ? 'granted' : 'denied' })
+  }
+
+  // Pages without a secure address have no media devices.
+  if (!mediaDevices) return
+  const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices)
+  mediaDevices.getUserMedia = async (constraints) => {
+    const media = (['audio', 'video'] as const).filter((kind) => constraints?.[kind])
+    if (media.length > 0 && !(await ask('permission', 'media', media))) throw refused()
+    return getUserMedia(constraints)
+  }
+  const getDisplayMedia = mediaDevices.getDisplayMedia.bind(mediaDevices)
+  mediaDevices.getDisplayMedia = async (options = {}) => {
+    const wanted = { video: options.video !== false, audio: Boolean(options.audio) }
+    const granted = (await ask('permission', 'display-capture')) && (await ask('displayMedia', wanted))
+    if (!granted) throw refused()
+    return getDisplayMedia({ ...options, audio: granted.audio && options.audio })
+  }
+}

@@ -1,0 +1,65 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { SafeStorage } from 'electron'
+import { app } from './app'
+import { complete } from './missing'
+import { ensureFolder } from './paths'
+import { record } from './record'
+
+const version = Buffer.from('v10')
+
+/** The keychain's entry for this client. It lies beside the data that it protects, which only a stand-in may do. */
+function key() {
+  const file = path.join(ensureFolder(app.getPath('userData')), 'Keychain')
+  try {
+    writeFileSync(file, randomBytes(32), { flag: 'wx', mode: 0o600 })
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+  }
+  return readFileSync(file)
+}
+
+// The shell answers "unavailable" until it is ready; who asks too early loses every stored secret.
+const isAvailable = () => app.isReady() && record.keychainAvailable
+
+function encrypt(text: string) {
+  if (!isAvailable())
+    throw new Error('Error while encrypting the text provided to safeStorage.encryptString.')
+  const nonce = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', key(), nonce)
+  const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return Buffer.concat([version, nonce, cipher.getAuthTag(), body])
+}
+
+function decrypt(data: Buffer) {
+  const failed = 'Error while decrypting the ciphertext provided to safeStorage.decryptString.'
+  if (!isAvailable() || !data.subarray(0, 3).equals(version)) throw new Error(failed)
+  try {
+    const decipher = createDecipheriv('aes-256-gcm', key(), data.subarray(3, 15)).setAuthTag(
+      data.subarray(15, 31),
+    )
+    return Buffer.concat([decipher.update(data.subarray(31)), decipher.final()]).toString('utf8')
+  } catch {
+    throw new Error(failed)
+  }
+}
+
+export const safeStorage = complete('safeStorage', {
+  isEncryptionAvailable: isAvailable,
+  encryptString: encrypt,
+  decryptString: decrypt,
+  isAsyncEncryptionAvailable: async () => isAvailable(),
+  encryptStringAsync: async (text: string) => encrypt(text),
+  decryptStringAsync: async (data: Buffer) => ({ result: decrypt(data), shouldReEncrypt: false }),
+  getSelectedStorageBackend: () => (app.isReady() ? ('gnome_libsecret' as const) : ('unknown' as const)),
+} satisfies Pick<
+  SafeStorage,
+  | 'isEncryptionAvailable'
+  | 'encryptString'
+  | 'decryptString'
+  | 'isAsyncEncryptionAvailable'
+  | 'encryptStringAsync'
+  | 'decryptStringAsync'
+  | 'getSelectedStorageBackend'
+>)

@@ -1,0 +1,80 @@
+// What Node.js runs in place of the shell's binary: `start.mjs <application folder> [arguments]`.
+import { readFileSync } from 'node:fs'
+import nodeModule, { createRequire, register } from 'node:module'
+import path from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { serveDesktop } from './desktop-server'
+import * as electron from './electron'
+import { isLocked } from './lock'
+import { mapHosts } from './net'
+import { settings } from './settings'
+
+const [node, , folder = '.', ...args] = process.argv as [string, string, ...string[]]
+const application = path.resolve(folder)
+
+/** Both kinds of import: bundled packages ask for the shell with `require`. */
+function resolveShell() {
+  register('./resolve.mjs', import.meta.url)
+  const loader = nodeModule as unknown as { _load(request: string, ...rest: unknown[]): unknown }
+  const load = loader._load
+  loader._load = (request, ...rest) =>
+    request === 'electron' ? electron : load.call(loader, request, ...rest)
+}
+
+function becomeShell() {
+  process.argv = [node, application, ...args]
+  const { version } = createRequire(import.meta.url)('../../../node_modules/electron/package.json') as {
+    version: string
+  }
+  const versions = { ...process.versions, electron: version, chrome: '' }
+  Object.defineProperty(process, 'versions', { value: versions, enumerable: true })
+  Object.defineProperty(process, 'defaultApp', { value: true })
+  Object.defineProperty(process, 'type', { value: 'browser' })
+  Object.defineProperty(process, 'resourcesPath', { value: path.join(application, 'resources') })
+}
+
+/** The shell shows a box for an error that nobody caught and goes on; before it is ready, there is nothing to go on with. */
+function guardErrors() {
+  process.on('uncaughtException', (error) => {
+    if (process.listenerCount('uncaughtException') > 1) return
+    electron.dialog.showErrorBox(
+      'A JavaScript error occurred in the main process',
+      error.stack ?? String(error),
+    )
+    if (!electron.app.isReady()) process.exit(1)
+  })
+  process.on('unhandledRejection', (reason) => {
+    if (process.listenerCount('unhandledRejection') === 1)
+      console.error('(node) UnhandledPromiseRejectionWarning:', reason)
+  })
+}
+
+async function run() {
+  const { main } = JSON.parse(readFileSync(path.join(application, 'package.json'), 'utf8')) as {
+    main: string
+  }
+  await import(pathToFileURL(path.resolve(application, main)).href)
+}
+
+becomeShell()
+// The browser takes as long to start as this process. Where its folder is known and free, they start side by side.
+const { app } = electron
+if (app.commandLine.hasSwitch('user-data-dir') && !isLocked(app.getPath('userData'))) {
+  app.startBrowser().catch(() => {})
+}
+resolveShell()
+guardErrors()
+if (Object.keys(settings.hosts).length > 0) mapHosts()
+serveDesktop()
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
+// The shell lives until someone quits it, whatever else still runs.
+const alive = setInterval(() => {}, 2 ** 30)
+
+run().then(
+  () => setImmediate(() => app.becomeReady()),
+  (error: unknown) => {
+    clearInterval(alive)
+    console.error(error)
+    process.exit(1)
+  },
+)

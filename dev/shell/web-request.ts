@@ -1,0 +1,43 @@
+import type { WebRequest, WebRequestFilter } from 'electron'
+import { complete } from './missing'
+import { rulesChanged } from './rules'
+
+type Listener<Details, Reply> = (details: Details, callback: (reply: Reply) => void) => void
+type SendListener = Listener<Electron.OnBeforeSendHeadersListenerDetails, Electron.BeforeSendResponse>
+type ReceiveListener = Listener<Electron.OnHeadersReceivedListenerDetails, Electron.HeadersReceivedResponse>
+
+export type SessionWebRequest = ReturnType<typeof createWebRequest>
+
+/** A rule with the addresses that it is for. The shell keeps one of each kind: a later one replaces it. */
+function createRule<L>() {
+  let current: { urls: string[]; listener: L } | null = null
+  return {
+    set(first: WebRequestFilter | L | null, second?: L | null) {
+      const [filter, listener] =
+        second === undefined ? [null, first as L | null] : [first as WebRequestFilter, second]
+      current = listener && { urls: filter?.urls.map(toPattern) ?? ['*'], listener }
+      rulesChanged()
+    },
+    urls: () => current?.urls ?? [],
+    for: (url: string) => (current?.urls.some((pattern) => matches(pattern, url)) ? current.listener : null),
+  }
+}
+
+/** The shell's "<all_urls>" is the browser's "*"; the rest reads the same. */
+const toPattern = (pattern: string) => (pattern === '<all_urls>' ? '*' : pattern)
+
+function matches(pattern: string, url: string) {
+  const parts = pattern.split('*').map((part) => part.replace(/[.+?^${}()|[\]\\]/g, '\\$&'))
+  return new RegExp(`^${parts.join('.*')}$`, 's').test(url)
+}
+
+export function createWebRequest() {
+  const beforeSend = createRule<SendListener>()
+  const received = createRule<ReceiveListener>()
+  const webRequest = complete('session.webRequest', {
+    onBeforeSendHeaders: beforeSend.set as WebRequest['onBeforeSendHeaders'],
+    /** Asked for documents alone: there headers like the content policy act. */
+    onHeadersReceived: received.set as WebRequest['onHeadersReceived'],
+  } satisfies Pick<WebRequest, 'onBeforeSendHeaders' | 'onHeadersReceived'>)
+  return Object.assign(webRequest, { beforeSend, received })
+}

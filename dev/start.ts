@@ -1,0 +1,142 @@
+// `npm start`: the client with its local surroundings. `npm run dev` is the same with hot reload.
+import { readdirSync, statSync } from 'node:fs'
+import path from 'node:path'
+import { parseArgs } from 'node:util'
+import { createServer } from 'vite'
+import { buildAll, watchShellSide } from '../scripts/build'
+import { root } from '../scripts/root'
+import { startHelper } from './helper'
+import { platformHosts, startPlatform, type Platform } from './platform'
+import { fetchBinary, installedBinary, launchBinary } from './shell/binary'
+import { devCertificate } from './shell/certificate'
+import { hasDisplay, launch, type LaunchOptions } from './shell/launch'
+
+const usage = `npm start -- [options] [arguments for the client]
+  --shell=real|stand-in    the desktop shell's binary, or Node.js with Chromium; the binary where there is one
+  --headless               no windows on the screen
+  --debug-port=<port>      where other programs can look into the pages
+  --user-data-dir=<folder> where the client keeps its data; a folder in .dev when left out`
+
+const { values: options, positionals } = parseArgs({
+  allowPositionals: true,
+  options: {
+    watch: { type: 'boolean', default: false },
+    shell: { type: 'string' },
+    headless: { type: 'boolean', default: !hasDisplay() },
+    'debug-port': { type: 'string', default: '0' },
+    'user-data-dir': { type: 'string' },
+    help: { type: 'boolean', default: false },
+  },
+})
+
+// Hot reload has a folder of its own, so that both can run side by side.
+const userData = path.resolve(
+  options['user-data-dir'] ?? path.join(root, '.dev', options.watch ? 'user-data-dev' : 'user-data'),
+)
+
+/** When something below was last written, added or removed. */
+function lastChange(place: string): number {
+  const facts = statSync(place, { throwIfNoEntry: false })
+  if (!facts) return 0
+  const below = facts.isDirectory() ? readdirSync(place).filter((name) => name !== 'node_modules') : []
+  return Math.max(facts.mtimeMs, ...below.map((name) => lastChange(path.join(place, name))))
+}
+
+function isBuilt() {
+  const sources = ['main', 'bridge', 'renderer', 'packages', 'vite.config.ts', 'package-lock.json']
+  const built = statSync(path.join(root, 'out/renderer/index.html'), { throwIfNoEntry: false })?.mtimeMs ?? 0
+  return sources.every((name) => lastChange(path.join(root, name)) < built)
+}
+
+function findBinary() {
+  if (options.shell === 'stand-in' || options.headless) return null
+  return installedBinary() ?? fetchBinary()
+}
+
+/** The pages from source, with everything that the client asks of the platform on the same origin. */
+async function servePages({ port }: Platform) {
+  const platform = {
+    target: `https://127.0.0.1:${port}`,
+    headers: { host: platformHosts[0]! },
+    // The platform's certificate is our own, and it never leaves this machine.
+    secure: false,
+    ws: true,
+  }
+  const server = await createServer({
+    configFile: path.join(root, 'vite.config.ts'),
+    server: { host: '127.0.0.1', proxy: { '/api': platform, '/ws': platform, '/stats': platform } },
+  })
+  await server.listen()
+  return { url: server.resolvedUrls!.local[0]!, stop: () => server.close() }
+}
+
+async function main() {
+  if (options.help) return console.log(usage)
+  const binary = findBinary()
+  if (options.shell === 'real' && !binary)
+    throw new Error('The desktop shell is not there, or has no display to show on')
+  if (!options.watch && !isBuilt()) {
+    console.log('[start] Building')
+    await buildAll()
+  }
+
+  const platform = await startPlatform({
+    tls: await devCertificate(platformHosts),
+    log: (line) => console.log(line),
+  })
+  const helper = await startHelper({ peers: platform.networkPeers })
+  const pages = options.watch ? await servePages(platform) : null
+  console.log('\nDemo accounts:')
+  for (const { name, password, code, note } of platform.accounts) {
+    console.log(`  ${name}  password ${password}${code && `  code ${code}`}  ${note}`)
+  }
+  if (options.headless)
+    console.log('\nThere is no display, or none wanted: the client runs without visible windows.')
+
+  const launchOptions: LaunchOptions = {
+    args: [...positionals, `--user-data-dir=${userData}`],
+    env: { ...helper.env, ...(pages && { VSL_RENDERER_URL: pages.url }) },
+    hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
+    headless: options.headless,
+    debugPort: Number(options['debug-port']),
+    isWatched: false,
+    output: 'inherit',
+  }
+  const start = async () => {
+    if (binary) return launchBinary(binary, { ...launchOptions, userData })
+    const shell = await launch(launchOptions)
+    shell.desktop.debugAddress().then(
+      (address) => console.log(`Look into the pages at ${address}\n`),
+      () => {},
+    )
+    return shell
+  }
+
+  let client: Awaited<ReturnType<typeof start>> | undefined
+  let isStopping = false
+  const stop = async (code: number) => {
+    if (isStopping) return
+    isStopping = true
+    await client?.quit()
+    await Promise.all([pages?.stop(), helper.stop(), platform.stop()])
+    process.exit(code)
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop(0))
+
+  const run = async () => {
+    const own = (client = await start())
+    const code = await own.ended
+    // A newer build has taken over, or the user has closed the client.
+    if (own === client) await stop(code ?? 1)
+  }
+  if (!pages) return run()
+  watchShellSide(async () => {
+    const before = client
+    client = undefined
+    if (before) console.log('[start] Restarting with the new build')
+    await before?.quit()
+    await run()
+  })
+}
+
+await main()

@@ -1,0 +1,120 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
+import { chromium, type Browser, type Page } from 'playwright-core'
+import { startHelper, type DevHelper } from '../dev/helper'
+import { platformHosts, startPlatform, type DemoAccount, type Platform } from '../dev/platform'
+import { devCertificate } from '../dev/shell/certificate'
+import { launch, type LaunchOptions, type Shell } from '../dev/shell/launch'
+
+export interface ClientOptions extends Pick<LaunchOptions, 'args' | 'env' | 'platform'> {
+  /** Guided tours start by themselves for a new user and cover the page. */
+  withTours?: boolean
+  /** A helper service on this machine, for rooms and their network. */
+  withHelper?: boolean
+}
+
+export type Client = Awaited<ReturnType<typeof startClient>>
+
+/** The keys under which the tours remember whom they have met. */
+const toursSeen = ({ accounts }: Platform) =>
+  Object.fromEntries(
+    accounts.flatMap(({ userId }) => [
+      [`vostrala.room-onboarding.v2.${userId}`, 'completed'],
+      [`vostrala.software-onboarding.v1.${userId}`, 'completed'],
+    ]),
+  )
+
+/**
+ * The built client with a platform of its own, in a new folder. Several can run at once. Whoever starts one stops
+ * it; what a failed test leaves running ends with the test's process.
+ */
+export async function startClient({ withTours = false, withHelper = false, ...options }: ClientOptions = {}) {
+  const platform = await startPlatform({ tls: await devCertificate(platformHosts) })
+  // Short, because sockets lie in it.
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'vostrala-'))
+  const helper: DevHelper | null = withHelper ? await startHelper({ peers: platform.networkPeers }) : null
+
+  const start = (args = options.args ?? []) =>
+    launch({
+      args: [`--user-data-dir=${path.join(folder, 'data')}`, ...args],
+      env: { ...helper?.env, ...options.env },
+      platform: options.platform,
+      home: folder,
+      headless: true,
+      hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
+      localStorage: withTours ? {} : toursSeen(platform),
+    })
+  let shell: Shell = await start()
+  let browser: Promise<Browser> | undefined
+
+  async function leavePages() {
+    await (await browser?.catch(() => undefined))?.close()
+    browser = undefined
+  }
+
+  /** The window whose address holds this text, as soon as there is one; the main window when nothing is said. */
+  async function page(address = '/renderer/index.html'): Promise<Page> {
+    browser ??= shell.desktop.debugAddress().then((endpoint) => chromium.connectOverCDP(endpoint))
+    const connected = await browser
+    for (const end = Date.now() + 15_000; Date.now() < end; await setTimeout(10)) {
+      const pages = connected.contexts().flatMap((context) => context.pages())
+      const found = pages.find((shown) => shown.url().includes(address))
+      if (found) return found
+    }
+    throw new Error(`No window shows ${address}\n${shell.output()}`)
+  }
+
+  return {
+    platform,
+    helper,
+    folder,
+    /** What the system around the client shows, and what its user does there. */
+    get desktop() {
+      return shell.desktop
+    },
+    get evaluate() {
+      return shell.evaluate
+    },
+    output: () => shell.output(),
+
+    page,
+
+    /** Signs in by password, as a user does, and gives the main window's page. */
+    async signIn({ name, password }: DemoAccount = platform.accounts[0]!): Promise<Page> {
+      const main = await page()
+      await main.getByRole('tab', { name: '密码' }).click()
+      await main.getByLabel('账号').fill(name)
+      await main.getByLabel('密码').fill(password)
+      await main.getByRole('checkbox').check()
+      await main.keyboard.press('Enter')
+      await main.getByRole('navigation', { name: '主导航' }).waitFor()
+      return main
+    },
+
+    /** The same installation started once more while this one runs; resolves when the second process is gone. */
+    async startAgain(args: string[] = []) {
+      const second = await start(args)
+      return second.ended
+    },
+    /** The user quits; the client saves and is gone. */
+    async quit() {
+      await leavePages()
+      return shell.quit()
+    },
+    /** Quits and starts again from the same folder. */
+    async restart(args?: string[]) {
+      await leavePages()
+      await shell.quit()
+      shell = await start(args)
+    },
+    /** At once, with everything that belongs to it. */
+    async stop() {
+      await leavePages()
+      await shell.kill()
+      await Promise.all([platform.stop(), helper?.stop()])
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+    },
+  }
+}
