@@ -6,9 +6,17 @@ import { startClient, type Client } from './client'
 let client: Client
 afterEach(() => client.stop())
 
-const [usual, , secondFactor] = [0, 1, 2]
+const [usual, secondFactor, newcomer] = [0, 2, 4]
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const isInside = (page: Page) => page.getByRole('navigation', { name: '主导航' }).waitFor()
+
+async function enterPassword(page: Page, { name, password }: DemoAccount) {
+  await page.getByRole('tab', { name: '密码' }).click()
+  await page.getByLabel('账号').fill(name)
+  await page.getByLabel('密码').fill(password)
+  await page.keyboard.press('Enter')
+  await press(page, '同意并继续')
+}
 
 /** Another computer signs the account in and takes it over. Its calls only start from this page. */
 const takeOver = (page: Page, { name, password }: DemoAccount, code: string) =>
@@ -63,11 +71,7 @@ test('with a second factor; taken over elsewhere, and back', async () => {
   const { platform } = client
   const account = platform.accounts[secondFactor]!
   const page = await client.page()
-  await page.getByRole('tab', { name: '密码' }).click()
-  await page.getByLabel('账号').fill(account.name)
-  await page.getByLabel('密码').fill(account.password)
-  await page.keyboard.press('Enter')
-  await press(page, '同意并继续')
+  await enterPassword(page, account)
   await page.getByLabel('验证码').fill(platform.controls.totpCode(account.userId))
   await page.keyboard.press('Enter')
   await isInside(page)
@@ -78,4 +82,24 @@ test('with a second factor; taken over elsewhere, and back', async () => {
   await press(page, account.nickname)
   await press(page, '继续登录')
   await isInside(page)
+})
+
+test('a protected action asks for a proof of identity once, and then happens', async () => {
+  client = await startClient()
+  const { controls, accounts } = client.platform
+  const account = accounts[newcomer]!
+  const page = await client.page()
+  await enterPassword(page, account)
+  await isInside(page)
+
+  await client.startAgain(['vostrala://realname/return'])
+  await page.getByLabel('真实姓名').fill('林小满')
+  await page.getByLabel('身份证号').fill('110101199003077635')
+  await page.getByRole('checkbox').check()
+  controls.next.fail('POST /me/realname', { status: 403, code: 'sudo_required' })
+  await press(page, '提交核验')
+  await press(page, '获取验证码')
+  await page.getByLabel('验证码').fill(controls.sentCode(account.name)!)
+  await press(page, '验证并继续')
+  await page.getByText('认证成功').waitFor()
 })
