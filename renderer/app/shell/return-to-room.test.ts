@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest'
+import { effectScope, reactive, ref, shallowRef } from 'vue'
+import { initialOverlayState, type OverlayState } from '../../../bridge'
+import { useReturnToRoom } from './return-to-room'
+
+const route = reactive({ name: 'lobby', params: { id: '' } })
+const push = vi.fn()
+vi.mock('vue-router', () => ({ useRoute: () => route, useRouter: () => ({ push }) }))
+const activeRoom = ref<{ id: number; title: string } | null>(null)
+vi.mock('../../rooms/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
+const state = shallowRef<OverlayState>(initialOverlayState)
+vi.mock('../../rooms/overlay-client', () => ({ useOverlay: () => ({ state }) }))
+
+const room = effectScope().run(useReturnToRoom)!
+const online = { phase: 'online', roomId: '3', virtualIp: '10.0.0.2' } as const
+
+test('shown while the user is in a room and looks at something else', () => {
+  expect(room.value).toBeNull()
+  activeRoom.value = { id: 3, title: '开荒' }
+  expect(room.value).not.toBeNull()
+  Object.assign(route, { name: 'room', params: { id: '4' } })
+  room.value!.open()
+  expect(push).toHaveBeenCalledWith({ name: 'room', params: { id: 3 } })
+  route.params.id = '3'
+  expect(room.value).toBeNull()
+  route.name = 'lobby'
+})
+
+test.each<[string, Partial<OverlayState>, boolean, string, string, string]>([
+  ['connected', online, true, 'success', '返回房间', '10.0.0.2'],
+  ['by a relay', { ...online, forcedRelay: true }, true, 'success', '返回房间', '10.0.0.2（增强连接）'],
+  ['without an address', { ...online, virtualIp: null }, false, 'success', '正在重新连接', '已连接'],
+  ['in another room', { ...online, roomId: '4' }, false, 'success', '正在重新连接', '10.0.0.2'],
+  [
+    'by a second way',
+    { ...online, phase: 'degraded', rung: 1, rungName: 'udp-relay' },
+    true,
+    'warning',
+    '返回房间',
+    '10.0.0.2（已切换到中继连接）',
+  ],
+  ['degraded on the first way', { ...online, phase: 'degraded' }, true, 'warning', '返回房间', '10.0.0.2'],
+  ['connecting', { phase: 'connecting' }, false, 'warning', '正在连接', '正在连接'],
+  ['failed', { phase: 'failed' }, false, 'danger', '正在恢复连接', '正在恢复连接'],
+  ['off', {}, false, 'idle', '正在重新连接', '正在重新连接'],
+])('%s', (_case, network, connected, tone, label, text) => {
+  activeRoom.value = { id: 3, title: '开荒' }
+  state.value = { ...initialOverlayState, ...network }
+  expect(room.value).toMatchObject({ connected, tone, label, tooltip: `返回「开荒」 · ${text}` })
+})

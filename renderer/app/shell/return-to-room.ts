@@ -1,0 +1,47 @@
+import { computed } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import type { OverlayState } from '../../../bridge'
+import { useActiveRoom } from '../../rooms/active-room'
+import { useOverlay } from '../../rooms/overlay-client'
+import { overlayPhaseText, rungLabel } from '../../rooms/overlay-text'
+import type { Tone } from '../../ui'
+
+const tones: Partial<Record<OverlayState['phase'], Tone>> = {
+  online: 'success',
+  degraded: 'warning',
+  preparing: 'warning',
+  connecting: 'warning',
+  unknown: 'warning',
+  failed: 'danger',
+}
+
+function networkText(state: OverlayState): string {
+  const { phase, virtualIp, forcedRelay } = state
+  if (phase !== 'online' && phase !== 'degraded') return overlayPhaseText(state, true)
+  const way = phase === 'degraded' || forcedRelay ? rungLabel(state) : ''
+  return (virtualIp || '已连接') + (way && `（${way}）`)
+}
+
+/** The way back to the room that the user is in, with the state of its network; null while they are looking at it. */
+export function useReturnToRoom() {
+  const route = useRoute()
+  const router = useRouter()
+  const { activeRoom } = useActiveRoom()
+  const { state } = useOverlay()
+
+  return computed(() => {
+    const room = activeRoom.value
+    if (!room || (route.name === 'room' && Number(route.params.id) === room.id)) return null
+    const { roomId, phase, virtualIp } = state.value
+    const usable = phase === 'online' || phase === 'degraded'
+    const connected = usable && roomId === String(room.id) && Boolean(virtualIp)
+    return {
+      title: room.title,
+      connected,
+      tone: tones[phase] ?? 'idle',
+      label: connected ? '返回房间' : overlayPhaseText(state.value, true),
+      tooltip: `返回「${room.title}」 · ${networkText(state.value)}`,
+      open: () => void router.push({ name: 'room', params: { id: room.id } }),
+    }
+  })
+}

@@ -1,0 +1,30 @@
+import { siteLinks } from '@vostrala/site'
+import { bridge } from '../bridge'
+import { canAutoUpdate, finding, updaterState, updateInstallerArtifact } from './state'
+
+let download: Promise<void> | null = null
+
+/** Fetches the new version in the background. Where that can't be done or fails, the browser fetches its installer. */
+export function downloadUpdate(): Promise<void> {
+  // A second click would get the state of the running download and take that for a failure.
+  download ??= fetchUpdate().finally(() => (download = null))
+  return download
+}
+
+async function fetchUpdate(): Promise<void> {
+  if (canAutoUpdate.value) {
+    const { update } = bridge()
+    const state = await (finding.value?.useInternalFeed ? update.downloadInternal() : update.download())
+    updaterState.value = state
+    if (state.status === 'downloaded') return
+  }
+  await openInstallerDownload()
+}
+
+export async function openInstallerDownload(): Promise<void> {
+  await bridge().app.openExternal(updateInstallerArtifact.value?.download_url || siteLinks.download)
+}
+
+/** The client restarts into the downloaded version. */
+export const installUpdate = () => bridge().update.install()
+export const quitApp = () => bridge().app.quit()
