@@ -134,6 +134,8 @@ export function startClient() {
       app.dock?.setIcon(path.join(app.getAppPath(), 'build/icon.png'))
     preferences.applyUpdateChannelSwitch(process.argv, process.env)
     configureErrorReports()
+    // Takes a second on some systems, and the page asks for it first of all.
+    void services.deviceHash()
     const session = electron.session.defaultSession
     session.protocol.handle(mediaScheme.scheme, services.catalog.media.serveMediaRequest)
     installSessionHooks({

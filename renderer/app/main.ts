@@ -11,6 +11,7 @@ import { blockStrayDrags } from './drag-blocker'
 import { viewErrorHandler } from './errors'
 import { runPreferenceMigrations } from './preference-migrations'
 import { createAppRouter } from './router'
+import { ensureSession } from './session'
 import { initStats } from './stats'
 
 runPreferenceMigrations()
@@ -23,6 +24,8 @@ app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
 installDataLayer(app)
 const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features())
 initStats(appRouter)
+// The first guard waits for the session too; both questions go to the server side by side.
+void ensureSession().catch(() => {})
 
 // The first guards ask for features, so the router starts with the first answer.
 void ready.then(() => {

@@ -32,7 +32,8 @@ async function resume(signal: AbortSignal): Promise<void> {
 }
 
 async function restore(): Promise<void> {
-  await loadOverlayBackends()
+  // What the machine tells of itself can take a second; nothing before the first room needs it.
+  const backends = loadOverlayBackends()
   // Without its saved accounts the sign-in page still takes a password.
   await loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error))
   await resume(AbortSignal.timeout(RESUME_MS)).catch(() => {
@@ -40,6 +41,7 @@ async function restore(): Promise<void> {
     // the server takes its online id, sent for another account, as a sign-in elsewhere.
     if (getToken()) signOutLocally()
   })
+  await backends
   settled.value = true
 }
 
