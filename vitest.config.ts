@@ -28,7 +28,9 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          // Each starts a browser of its own; they come last and have the machine to themselves.
           maxWorkers: 3,
+          sequence: { groupOrder: 1 },
         },
       },
     ],
