@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createShutdown } from './shutdown'
 
-beforeEach(() => void vi.useFakeTimers())
+beforeEach(() => {
+  vi.useFakeTimers()
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
 afterEach(() => void vi.useRealTimers())
 
 function shutdownWith(release: (limit: number) => Promise<unknown>) {
