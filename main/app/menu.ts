@@ -18,7 +18,7 @@ const macAppMenu = (name: string): MenuItemConstructorOptions => ({
   ],
 })
 
-export function buildAppMenu(options: {
+function buildAppMenu(options: {
   platform: NodeJS.Platform
   name: string
   signedIn: boolean

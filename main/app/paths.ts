@@ -9,6 +9,9 @@ export const bridgeScript = (name: 'main-window' | 'notification-card' | 'voice-
 export const pageFile = (page: 'index.html' | 'notification-card/index.html' | 'voice-widget/index.html') =>
   path.join(output, 'renderer', page)
 
+/** For the shell's bare binary, which wears its own icon; a packaged client carries this one. */
+export const clientIcon = path.join(path.dirname(output), 'build/icon.png')
+
 /** Icons and native modules: packaged beside the archive, in the repository under `resources/`. */
 export const clientResources = (isPackaged: boolean) =>
   isPackaged ? process.resourcesPath : path.join(path.dirname(output), 'resources')

@@ -54,7 +54,7 @@ export const runtimeAppName = (kind: RuntimeKind) =>
 export const quitsWhenAllWindowsClosed = (platform: NodeJS.Platform, kind: RuntimeKind) =>
   !(platform === 'darwin' && kind === 'production')
 
-export interface InstanceLockData {
+interface InstanceLockData {
   runtime: RuntimeKind
   rendererUrl?: string
 }

@@ -6,8 +6,6 @@ interface Deps {
   fetch: (url: string, init: RequestInit) => Promise<Response>
 }
 
-export type RoomSeat = ReturnType<typeof createRoomSeat>
-
 /** The room whose seat this client holds, as the page last told the tray. */
 export function createRoomSeat({ apiOrigin, session, fetch }: Deps) {
   let roomId: string | null = null

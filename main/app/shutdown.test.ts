@@ -21,7 +21,7 @@ function shutdownWith(release: (limit: number) => Promise<unknown>) {
       note('preferences'),
     ],
     release: [release, say('seat')],
-    farewell: [say('exit report'), say('online session')],
+    endOnlineSession: say('online session'),
   })
   return { shutdown, order }
 }
@@ -29,7 +29,7 @@ function shutdownWith(release: (limit: number) => Promise<unknown>) {
 test('saves first, says goodbye last, and only once however often it is asked', async () => {
   const { shutdown, order } = shutdownWith(async () => {})
   await Promise.all([shutdown.run(), shutdown.run()])
-  expect(order).toEqual(['quitting', 'preferences', 'seat', 'exit report', 'online session'])
+  expect(order).toEqual(['quitting', 'preferences', 'seat', 'online session'])
   expect(shutdown.isDone()).toBe(true)
 })
 
@@ -37,7 +37,7 @@ test('a network that never comes down does not keep the client open', async () =
   const { shutdown, order } = shutdownWith(() => new Promise(() => {}))
   const gone = shutdown.run()
   await vi.advanceTimersByTimeAsync(1999)
-  expect(order).not.toContain('exit report')
+  expect(order).not.toContain('online session')
   await vi.advanceTimersByTimeAsync(1)
   await gone
   expect(order.at(-1)).toBe('online session')

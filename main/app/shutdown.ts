@@ -1,27 +1,19 @@
-/** What the client does before it is gone. Every step has its own way to give up; none may hold the user for long. */
+/** What the client does before it is gone. None of it may hold the user for long. */
 interface Steps {
   platform: NodeJS.Platform
   /** Windows close from here on instead of hiding to the tray. */
   markQuitting: () => void
   /** To the disk, now: caches first, then preferences. */
   flush: (() => void)[]
-  /** What others wait for, side by side: the room seat, the room network, the journals. */
+  /** Side by side: the room seat, the room network, the report of this exit. */
   release: ((limitMs: number) => Promise<unknown>)[]
-  /** The last words to the server, one after the other; the end of the online session comes last. */
-  farewell: ((limitMs: number) => Promise<unknown>)[]
+  /** Last of all, since the server hears the others only within it. */
+  endOnlineSession: () => Promise<unknown>
 }
 
-function within(promise: Promise<unknown>, limitMs: number): Promise<void> {
-  return new Promise((resolve) => {
-    const timer = setTimeout(resolve, limitMs)
-    promise
-      .catch((error: unknown) => console.warn('[client] 退出时有步骤失败', error))
-      .finally(() => {
-        clearTimeout(timer)
-        resolve()
-      })
-  })
-}
+/** Each step has a limit of its own; this one is for the step that forgets it. */
+const within = (limitMs: number, steps: Promise<unknown>[]) =>
+  Promise.race([Promise.allSettled(steps), new Promise((resolve) => setTimeout(resolve, limitMs))])
 
 /** One shutdown for every way out: quitting, the system going down, an update. It runs once. */
 export function createShutdown(steps: Steps) {
@@ -38,12 +30,11 @@ export function createShutdown(steps: Steps) {
         console.warn('[client] 退出时保存失败', error)
       }
     }
-    await within(Promise.allSettled(steps.release.map(async (release) => release(limit))), limit)
-    for (const say of steps.farewell)
-      await within(
-        Promise.resolve().then(() => say(limit)),
-        limit,
-      )
+    await within(
+      limit,
+      steps.release.map(async (release) => release(limit)),
+    )
+    await within(limit, [steps.endOnlineSession()])
     done = true
   }
 

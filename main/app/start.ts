@@ -10,7 +10,7 @@ import { createDeepLinks, findDeepLink, registerUrlSchemeClient } from '../links
 import { installSessionHooks } from '../session'
 import { serveChannels } from './channels'
 import { createAppMenu } from './menu'
-import { clientResources } from './paths'
+import { clientIcon, clientResources } from './paths'
 import {
   instanceLockData,
   quitsWhenAllWindowsClosed,
@@ -77,8 +77,12 @@ export function startClient() {
     platform,
     markQuitting: windows.markQuitting,
     flush: [caches.flushChatCache, caches.flushPeopleCache, preferences.flushPreferences],
-    release: [seat.releaseRoomSeat, overlays.shutdown],
-    farewell: [(limitMs) => identity.sendLifecycleReport('exit', limitMs), identity.endOnlineSession],
+    release: [
+      seat.releaseRoomSeat,
+      overlays.shutdown,
+      (limitMs) => identity.sendLifecycleReport('exit', limitMs),
+    ],
+    endOnlineSession: identity.endOnlineSession,
   })
 
   /** Set once windows may open: before that the session lacks its rules. */
@@ -130,8 +134,7 @@ export function startClient() {
       version: '',
       copyright: copyrightNotice(),
     })
-    if (platform === 'darwin' && !app.isPackaged)
-      app.dock?.setIcon(path.join(app.getAppPath(), 'build/icon.png'))
+    if (platform === 'darwin' && !app.isPackaged) app.dock?.setIcon(clientIcon)
     preferences.applyUpdateChannelSwitch(process.argv, process.env)
     configureErrorReports()
     // Takes a second on some systems, and the page asks for it first of all.
@@ -213,6 +216,8 @@ export function startClient() {
   app.on('before-quit', (event) => {
     if (shutdown.isDone()) return tray.destroyTray()
     event.preventDefault()
+    // The goodbye to a slow platform takes seconds, and nobody is left to watch them.
+    for (const window of BrowserWindow.getAllWindows()) if (!window.isFullScreen()) window.hide()
     void shutdown.run().then(() => app.quit())
   })
 

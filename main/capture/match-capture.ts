@@ -25,7 +25,7 @@ interface ArmedSource {
 
 type DisplayMediaHandler = NonNullable<Parameters<Session['setDisplayMediaRequestHandler']>[0]>
 
-export type MatchCapture = ReturnType<typeof createMatchCapture>
+type MatchCapture = ReturnType<typeof createMatchCapture>
 
 /** The only road to the screen: the page may record what the user chose moments before, once. */
 export function createMatchCapture({ desktopCapturer, mainWindow, audioSupported, now = Date.now }: Deps) {

@@ -32,7 +32,7 @@ function readDebugIds(ids: Record<string, unknown>): Record<string, string> {
   return Object.fromEntries(Object.entries(ids).filter(isDebugId))
 }
 
-export function sanitizeRendererException(item: unknown): ExceptionRecord | null {
+function sanitizeRendererException(item: unknown): ExceptionRecord | null {
   if (!isRecord(item) || !isText(item.type) || !isText(item.value)) return null
   const stacktrace = isRecord(item.stacktrace) ? item.stacktrace : {}
   const frames = list(stacktrace.frames).flatMap((frame) => readFrame(frame) ?? [])

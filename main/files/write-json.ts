@@ -1,12 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { open, rename, rm } from 'node:fs/promises'
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
-
-const temporaryPath = (file: string) => `${file}.${randomUUID()}.tmp`
+import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 
 /** A reader sees the old file or the new one, whatever happens to this process in between. */
 export async function writeJsonAtomic(file: string, value: unknown): Promise<void> {
-  const temporary = temporaryPath(file)
+  const temporary = `${file}.${randomUUID()}.tmp`
   const handle = await open(temporary, 'wx', 0o600)
   try {
     try {
@@ -24,11 +22,13 @@ export async function writeJsonAtomic(file: string, value: unknown): Promise<voi
 
 /** The same for text that must be on the disk before the next line runs: preferences and caches at quit. */
 export function writeFileAtomicSync(file: string, text: string): void {
-  const temporary = temporaryPath(file)
-  const handle = openSync(temporary, 'wx', 0o600)
+  // One name for all: what a killed client leaves behind is written over by the next.
+  const temporary = `${file}.tmp`
+  const handle = openSync(temporary, 'w', 0o600)
   try {
     try {
-      writeSync(handle, text)
+      // Not the bare write, which stops halfway on a full disk and says nothing.
+      writeFileSync(handle, text)
       fsyncSync(handle)
     } finally {
       closeSync(handle)

@@ -7,7 +7,7 @@ import { refuse, type IpcRegistry } from './registry'
 export function servePreferenceChannels(
   registry: IpcRegistry,
   preferences: PreferencesStore,
-  changed: (patch: Partial<Preferences>, merged: Preferences) => void,
+  changed: (patch: Partial<Preferences>) => void,
 ) {
   registry.handle('prefs:get', { from: 'main-frame', run: () => preferences.getPreferences() })
   registry.handle('prefs:set', {
@@ -20,7 +20,7 @@ export function servePreferenceChannels(
     },
     run: ([patch]) => {
       const merged = preferences.savePreferences(patch)
-      changed(patch, merged)
+      changed(patch)
       return merged
     },
   })

@@ -1,7 +1,7 @@
 import type { IpcRegistry } from './registry'
 
 /** Where the window buttons of macOS go for a title bar of the page's own height; null leaves them. */
-export function titleBarButtonPosition(height: unknown) {
+function titleBarButtonPosition(height: unknown) {
   if (typeof height !== 'number' || !(height >= 28 && height <= 96)) return null
   return { x: 14, y: Math.round((height - 12) / 2) }
 }

@@ -2,7 +2,7 @@ import type { BrowserWindow, ContextMenuParams, Menu, MenuItemConstructorOptions
 
 type Target = Pick<ContextMenuParams, 'isEditable' | 'selectionText' | 'editFlags'>
 
-export function editContextMenuItems(target: Target): MenuItemConstructorOptions[] {
+function editContextMenuItems(target: Target): MenuItemConstructorOptions[] {
   const { isEditable, selectionText, editFlags: can } = target
   if (isEditable) {
     return [

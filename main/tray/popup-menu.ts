@@ -21,7 +21,7 @@ function readItem(item: unknown): PopupMenuItem | null {
 }
 
 /** Null for a menu that can't be shown as a whole. */
-export function validatePopupMenu(payload: unknown): PopupMenuItem[] | null {
+function validatePopupMenu(payload: unknown): PopupMenuItem[] | null {
   if (!Array.isArray(payload) || payload.length === 0 || payload.length > MOST_ITEMS) return null
   const items = payload.map(readItem)
   return items.includes(null) ? null : (items as PopupMenuItem[])

@@ -30,8 +30,6 @@ export interface TrayContext {
   }
 }
 
-export type TrayService = ReturnType<typeof createTrayService>
-
 /** The icon that keeps the client within reach while its main window is hidden, and its menu. */
 export function createTrayService({ electron, platform, preferences }: Deps) {
   let tray: Tray | null = null

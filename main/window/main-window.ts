@@ -1,6 +1,6 @@
 import type { App, BrowserWindow, Dialog, Screen, Shell } from 'electron'
 import type { SocialNavigation } from '../../bridge'
-import { bridgeScript, pageFile } from '../app/paths'
+import { bridgeScript, clientIcon, pageFile } from '../app/paths'
 import type { RuntimeProfile } from '../app/profile'
 import { push } from '../ipc/push'
 import type { PreferencesStore } from '../preferences'
@@ -11,10 +11,12 @@ import { guardNavigation } from './navigation-guard'
 const DEFAULT_SIZE = { width: 1400, height: 760 }
 const MINIMUM_SIZE = { width: 380, height: 560 }
 const ABORTED = -3
+/** A page that crashes sooner than this after its last crash would do so for ever. */
+const REVIVAL_PAUSE = 10_000
 
 interface Deps {
   electron: {
-    app: Pick<App, 'dock' | 'focus'>
+    app: Pick<App, 'dock' | 'focus' | 'isPackaged'>
     BrowserWindow: typeof BrowserWindow
     screen: Pick<Screen, 'getAllDisplays' | 'getPrimaryDisplay'>
     shell: Pick<Shell, 'openExternal'>
@@ -27,7 +29,7 @@ interface Deps {
   attachEditContextMenu: (window: BrowserWindow) => void
 }
 
-export const mainWindowCloseAction = (quitting: boolean, hideToTray: boolean, trayReady: boolean) =>
+const mainWindowCloseAction = (quitting: boolean, hideToTray: boolean, trayReady: boolean) =>
   quitting || !trayReady || !hideToTray ? 'destroy' : 'hide'
 
 export type MainWindowService = ReturnType<typeof createMainWindowService>
@@ -108,6 +110,17 @@ export function createMainWindowService(deps: Deps) {
     })
   }
 
+  /** Otherwise an empty window would stay, and with a tray not even closing it would help. */
+  function reviveCrashedPage(window: BrowserWindow) {
+    let revivedAt = -Infinity
+    window.webContents.on('render-process-gone', (_event, { reason }) => {
+      const now = performance.now()
+      if (quitting || reason === 'clean-exit' || now - revivedAt < REVIVAL_PAUSE) return
+      revivedAt = now
+      window.reload()
+    })
+  }
+
   function createMainWindow({ resetBounds = false } = {}): BrowserWindow {
     if (resetBounds) {
       preferences.setWindowState(null)
@@ -127,6 +140,7 @@ export function createMainWindowService(deps: Deps) {
       show: false,
       backgroundColor: '#090e18',
       autoHideMenuBar: true,
+      ...(!app.isPackaged && { icon: clientIcon }),
       titleBarStyle: platform === 'darwin' ? 'hiddenInset' : platform === 'win32' ? 'hidden' : 'default',
       webPreferences: {
         preload: bridgeScript('main-window'),
@@ -166,6 +180,7 @@ export function createMainWindowService(deps: Deps) {
     guardNavigation(window.webContents, electron.shell, profile)
     deps.attachEditContextMenu(window)
     offerRetry(window)
+    reviveCrashedPage(window)
     void loadPage(window)
     return window
   }

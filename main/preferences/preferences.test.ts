@@ -1,0 +1,151 @@
+import { closeSync, mkdtempSync, openSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import os from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createKeychain, createPreferencesStore } from './index'
+import { migratePreferences } from './migrate'
+
+let folder: string
+let isKeychainOpen: boolean
+const onAccountsSaved = vi.fn()
+
+/** The client as it starts, with what the last run left on the disk. */
+const start = () =>
+  createPreferencesStore({
+    directory: () => folder,
+    keychain: createKeychain({
+      isEncryptionAvailable: () => isKeychainOpen,
+      encryptString: (secret) => Buffer.from(`sealed ${secret}`).reverse(),
+      decryptString: (sealed) => Buffer.from(sealed).reverse().toString().slice('sealed '.length),
+    }),
+    onAccountsSaved,
+  })
+
+const file = () => path.join(folder, 'preferences.json')
+const written = () => JSON.parse(readFileSync(file(), 'utf8')) as Record<string, unknown>
+const account = (id: number) => ({ id, nickname: `玩家${id}`, avatar_url: '', token: `token-${id}` })
+const signedIn = { token: 'token-1', accounts: [account(1), account(2)] }
+const resumeHash = 'a'.repeat(64)
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(os.tmpdir(), 'vostrala-preferences-'))
+  isKeychainOpen = true
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+afterEach(() => {
+  vi.useRealTimers()
+  rmSync(folder, { recursive: true })
+})
+
+test('a sign-in outlives the client, and no secret stands on the disk', () => {
+  const first = start()
+  first.savePreferences(signedIn)
+  first.setOnlineResume(2, resumeHash)
+  expect(readFileSync(file(), 'utf8')).not.toMatch(/token-|aaaa/)
+  const second = start()
+  expect(second.getPreferences()).toEqual(first.getPreferences())
+  expect(second.readOnlineResume(2)).toBe(resumeHash)
+})
+
+test('without a keychain a sign-in lasts as long as the client; one that is locked for a moment costs none', () => {
+  start().savePreferences(signedIn)
+  const locked = start()
+  expect(locked.getPreferences()).toMatchObject(signedIn)
+  isKeychainOpen = false
+  locked.savePreferences({ theme: 'light' })
+  isKeychainOpen = true
+  expect(start().getPreferences()).toMatchObject({ ...signedIn, theme: 'light' })
+
+  isKeychainOpen = false
+  const without = start()
+  expect(without.savePreferences({ token: 'token-3', accounts: [account(3)] }).token).toBe('token-3')
+  expect(readFileSync(file(), 'utf8')).not.toContain('token-')
+  expect(start().getPreferences()).toMatchObject({ token: null, accounts: [] })
+})
+
+test('secrets that an older installation left in the open are sealed at the next start', () => {
+  writeFileSync(file(), JSON.stringify({ ...signedIn, deviceId: 'd' }))
+  expect(start().getPreferences()).toMatchObject(signedIn)
+  expect(readFileSync(file(), 'utf8')).not.toContain('token-')
+})
+
+test.each(['', '{"theme": "li', '[]', 'null'])('a file that reads %j is put aside, not lost', (text) => {
+  writeFileSync(file(), text)
+  const { deviceId, theme } = start().getPreferences()
+  expect(theme).toBe('dark')
+  expect(written().deviceId).toBe(deviceId)
+  expect(readFileSync(path.join(folder, 'preferences.unreadable.json'), 'utf8')).toBe(text)
+})
+
+test('settings that make no sense take their defaults, the others stay', () => {
+  const wrong = { theme: 'pink', hideToTray: 'yes', updateChannel: 'X!', notifications: { mode: 'loud' } }
+  const right = { deviceId: 'd', gamePaths: { isles: '/isles', odd: 7 }, skippedVersion: '1.2.0' }
+  const accounts = [{ ...account(1), id: '1' }, null, account(2)]
+  writeFileSync(file(), JSON.stringify({ ...wrong, ...right, accounts }))
+  expect(start().getPreferences()).toMatchObject({
+    theme: 'dark',
+    hideToTray: true,
+    updateChannel: 'public',
+    notifications: { mode: 'custom', corner: 'bottom-right' },
+    deviceId: 'd',
+    gamePaths: { isles: '/isles' },
+    skippedVersion: '1.2.0',
+    accounts: [account(2)],
+  })
+})
+
+test('a client that dies while it saves leaves the old file whole, and nothing that piles up', () => {
+  start().savePreferences({ skippedVersion: 'old' })
+  const before = readFileSync(file(), 'utf8')
+  const reader = openSync(file(), 'r')
+  writeFileSync(`${file()}.tmp`, 'half a fi')
+  start().savePreferences({ skippedVersion: 'new' })
+  expect(readFileSync(reader, 'utf8')).toBe(before)
+  closeSync(reader)
+  expect(written().skippedVersion).toBe('new')
+  expect(readdirSync(folder)).toEqual(['preferences.json'])
+})
+
+test('a window that is dragged is written once a second, and at once when the client quits', () => {
+  vi.useFakeTimers()
+  const store = start()
+  const place = (x: number) => ({ bounds: { x, y: 0, width: 1000, height: 700 }, maximized: false })
+  store.setWindowState(place(1))
+  vi.advanceTimersByTime(600)
+  store.setWindowState(place(2))
+  expect(written()).not.toHaveProperty('window')
+  vi.advanceTimersByTime(400)
+  expect(written().window).toEqual(place(2))
+  store.setWindowState(place(3))
+  store.flushPreferences()
+  expect(start().getWindowState()).toEqual(place(3))
+})
+
+test('a removed account takes along what was kept for it', () => {
+  const store = start()
+  store.savePreferences(signedIn)
+  store.setOnlineResume(2, resumeHash)
+  store.savePreferences({ accounts: [account(1)] })
+  expect(onAccountsSaved).toHaveBeenLastCalledWith([1])
+  store.savePreferences({ accounts: [account(1), account(2)] })
+  expect(store.readOnlineResume(2)).toBeNull()
+})
+
+test.each([
+  [['--update-channel=Beta'], {}, 'beta'],
+  [[], { VSL_UPDATE_CHANNEL: ' internal ' }, 'internal'],
+  [['--update-channel=9!'], { VSL_UPDATE_CHANNEL: 'beta' }, 'public'],
+])('started with %j and %j it follows the channel %s from then on', (args, env, channel) => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  start().applyUpdateChannelSwitch(args, env)
+  expect(start().getPreferences().updateChannel).toBe(channel)
+})
+
+test('an update resets a setting once', () => {
+  const migrations = [{ id: 'new-corner', resetPrefs: ['notifications.corner', 'theme'] }]
+  const stored = { theme: 'light', notifications: { mode: 'off', corner: 'top-left' } }
+  const file: Record<string, unknown> = structuredClone(stored)
+  expect(migratePreferences(file, migrations)).toBe(true)
+  expect(file).toEqual({ notifications: { mode: 'off' }, appliedPreferenceMigrations: ['new-corner'] })
+  expect(migratePreferences({ ...file, ...stored }, migrations)).toBe(false)
+})
