@@ -43,6 +43,9 @@ export class HelperClient {
 
   tooOld = () => this.#hello !== null && missingMethods(this.#hello).length > 0
 
+  /** The helper of the current connection knows this method. */
+  offers = (method: string) => this.#hello?.methods.includes(method) === true
+
   async open(
     address: HelperAddress,
     options: { purpose?: HelperPurpose; budget?: number } = {},
@@ -138,8 +141,9 @@ export class HelperClient {
     if (!isRecord(frame)) return
     if (isText(frame.event)) return this.#listeners.get(frame.event)?.(frame.payload)
     const call = this.#take(frame.id as number)
-    if (isRecord(frame.error)) call?.reject(failure(String(frame.error.message)))
-    else call?.resolve(frame.result)
+    const { error, result } = frame
+    if (error) call?.reject(failure(String(isRecord(error) ? error.message : error)))
+    else call?.resolve(result)
   }
 
   #take(id: number): PendingCall | undefined {

@@ -22,8 +22,9 @@ const integer = (value: unknown) => (Number.isSafeInteger(value) ? (value as num
 const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isText) : [])
 
 /** An exit that belongs to an earlier start says nothing about this one. */
-export function normalizeCoreStatus(reply: unknown): CoreStatus {
-  const status = isRecord(reply) ? reply : {}
+function normalizeCoreStatus(status: unknown): CoreStatus {
+  // Taken for a core that doesn't run, this would cost a room that works.
+  if (!isRecord(status)) throw new Error('组网核心的状态无法读取')
   const { exit } = status
   return {
     broadcastRelay: status.broadcast_relay,
@@ -80,8 +81,6 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
   /** A start by a helper that can't stop a single attempt: the connection it was made on, and the attempt. */
   let legacyStart: { hello: HelperHello | null; attemptId: string } | null = null
 
-  const offers = (method: string) => client.info()?.methods.includes(method) === true
-
   async function connectForStop(): Promise<boolean> {
     const deadline = clock.now() + STOP_WINDOW
     do {
@@ -100,7 +99,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
 
   /** A helper that only knows the plain stop may by now run another core than the one meant. */
   async function stopMethod(target?: StopTarget): Promise<'StopOverlay' | 'StopOverlayForAttempt' | null> {
-    if (target && offers('StopOverlayForAttempt')) return 'StopOverlayForAttempt'
+    if (target && client.offers('StopOverlayForAttempt')) return 'StopOverlayForAttempt'
     const hello = client.info()
     const isSafe = !target || ((await matchesLegacyStopTarget(target, hello)) && client.info() === hello)
     return isSafe ? 'StopOverlay' : null
@@ -162,7 +161,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
     },
 
     async updateConnectors(add, remove) {
-      if (!(await ensure(false)) || !offers('UpdateConnectors')) return null
+      if (!(await ensure(false)) || !client.offers('UpdateConnectors')) return null
       const status = normalizeCoreStatus(await client.call('UpdateConnectors', { add, remove }))
       jobError = status.jobError
       return status

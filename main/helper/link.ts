@@ -42,6 +42,8 @@ export function createHelperLink({ address, version, isDevSession, onProgress, l
     connectionError: '组网服务未连接，请重新安装客户端以修复服务',
     /** A repair found the installation's folder unsafe; only a new installation helps. */
     reinstallRequired: null as RepairResult | null,
+    /** The user said no to the administrator prompt. Asked for by itself, it would come back every few seconds. */
+    isRepairDeclined: false,
 
     outdated(): boolean {
       if (isDevSession || !version || version === link.remoteBuild) return false
@@ -70,6 +72,7 @@ export function createHelperLink({ address, version, isDevSession, onProgress, l
         return false
       }
       link.reinstallRequired = null
+      link.isRepairDeclined = false
       lifecycle.recordHelperLifecycle('connect', startedAt, 'handshake_verified')
       return true
     },

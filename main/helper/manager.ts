@@ -137,7 +137,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
     async repairCommand(method: string, params: object): Promise<unknown> {
       if (!REPAIR_COMMANDS.includes(method)) throw new Error('无效的命令接口')
       if (!(await ensure(false))) throw new Error('组网服务未连接，无法执行管理员命令')
-      if (!link.client.info()?.methods.includes(method)) throw new Error('当前组网组件尚不支持 AI 命令执行')
+      if (!link.client.offers(method)) throw new Error('当前组网组件尚不支持 AI 命令执行')
       return link.client.call(method, params)
     },
   }

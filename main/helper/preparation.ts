@@ -18,45 +18,61 @@ interface Deps {
 const SATISFY_TIMEOUT = 60_000
 const NEEDS_APPROVAL = 'needs_system_approval'
 
+type Progress = (text: string) => void
+
 /** Makes this machine ready for a room's network: a helper that answers, and what the lease asks of the system. */
 export function createPreparation(deps: Deps) {
   const { link, installation, ensure, unavailable } = deps
-  let current: { onProgress: (text: string) => void; isCancelled: boolean } | null = null
+  let current: { onProgress: Progress; cancel: () => void } | null = null
   /** What the helper itself could not do before the user allows it. */
   let awaitingApproval: Record<string, unknown> | null = null
-
-  async function askHelper(requirements: Record<string, unknown>): Promise<OverlayFinding[]> {
-    current?.onProgress('正在检查本机网络环境')
-    const findings = readFindings(await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT))
-    awaitingApproval = findings.some(({ code }) => code === NEEDS_APPROVAL) ? requirements : null
-    return findings
-  }
 
   const diagnose: OverlayHost['diagnose'] = async (requirements) =>
     (await ensure(false))
       ? readFindings(await link.client.call('Diagnose', { requirements }))
       : [unavailable()]
 
+  async function prepare(
+    requirements: Record<string, unknown>,
+    onProgress: Progress,
+    cancelled: AbortSignal,
+  ): Promise<OverlayFinding[]> {
+    onProgress('正在连接组网服务')
+    if (!(await ensure(true))) {
+      const mayRepair = deps.repairsItself && !link.isRepairDeclined && !link.reinstallRequired
+      if (!mayRepair || cancelled.aborted) return [unavailable()]
+      onProgress('正在修复组网服务')
+      const repaired = await deps.repairService()
+      if (!repaired.ok) {
+        const message = repaired.message ?? unavailable().message
+        return [{ code: 'helper_unavailable', severity: 'error', message, fixable: !repaired.cancelled }]
+      }
+      if (!(await ensure(true))) return [unavailable()]
+    }
+    cancelled.throwIfAborted()
+    onProgress('正在检查本机网络环境')
+    const findings = readFindings(await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT))
+    awaitingApproval = findings.some(({ code }) => code === NEEDS_APPROVAL) ? requirements : null
+    return findings
+  }
+
   const host = {
+    /** Whoever waits for the preparation goes on at once; what it has begun in the system ends by itself. */
     cancelPreparation() {
-      if (current) current.isCancelled = true
+      link.isRepairDeclined = false
+      current?.cancel()
       installation.cancelWait?.()
     },
 
     async satisfy(requirements, onProgress) {
-      const preparation = { onProgress, isCancelled: false }
+      const cancelling = new AbortController()
+      const cancelled = new Promise<OverlayFinding[]>((resolve) => {
+        cancelling.signal.addEventListener('abort', () => resolve([unavailable()]))
+      })
+      const preparation = { onProgress, cancel: () => cancelling.abort() }
       current = preparation
       try {
-        onProgress('正在连接组网服务')
-        if (await ensure(true)) return await askHelper(requirements)
-        if (!deps.repairsItself || preparation.isCancelled || link.reinstallRequired) return [unavailable()]
-        onProgress('正在修复组网服务')
-        const repaired = await deps.repairService()
-        if (!repaired.ok) {
-          const message = repaired.message ?? unavailable().message
-          return [{ code: 'helper_unavailable', severity: 'error', message, fixable: !repaired.cancelled }]
-        }
-        return (await ensure(true)) ? await askHelper(requirements) : [unavailable()]
+        return await Promise.race([prepare(requirements, onProgress, cancelling.signal), cancelled])
       } finally {
         if (current === preparation) current = null
       }

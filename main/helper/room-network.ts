@@ -13,7 +13,11 @@ interface Deps {
 
 const TEST_LIMIT = 110_000
 
-const readStats = (value: unknown) => (isRecord(value) ? (value as unknown as QualityStats) : null)
+/** Without a count of probes and of what was lost of them, nothing was measured. */
+const readStats = (value: unknown): QualityStats | null =>
+  isRecord(value) && Number.isFinite(value.sent) && Number.isFinite(value.loss_pct)
+    ? (value as unknown as QualityStats)
+    : null
 
 function readQuality(reply: unknown): OverlayQuality | null {
   if (!isRecord(reply)) return null
@@ -29,7 +33,6 @@ function readQuality(reply: unknown): OverlayQuality | null {
 /** What the helper does for a room's network while it is up. */
 export function createRoomNetwork({ link, requireConnection, clock }: Deps) {
   const { client } = link
-  const offers = (method: string) => client.info()?.methods.includes(method) === true
 
   return {
     async cleanup() {
@@ -51,18 +54,20 @@ export function createRoomNetwork({ link, requireConnection, clock }: Deps) {
     },
 
     async qualityConfigure(params) {
-      return offers('QualityConfigure') ? readQuality(await client.call('QualityConfigure', params)) : null
+      return client.offers('QualityConfigure')
+        ? readQuality(await client.call('QualityConfigure', params))
+        : null
     },
 
     async qualityProbeTcp(nodes) {
-      if (nodes.length === 0 || !offers('QualityProbeTCP')) return null
+      if (nodes.length === 0 || !client.offers('QualityProbeTCP')) return null
       const reply = await client.call('QualityProbeTCP', { nodes })
       return isRecord(reply) ? (reply as { sent: number; loss_pct: number; rtt_ms: number }) : null
     },
 
     async testPeer(peerIp) {
       await requireConnection()
-      if (!offers('NettestProbe')) throw new Error('请更新客户端的组网服务后重试')
+      if (!client.offers('NettestProbe')) throw new Error('请更新客户端的组网服务后重试')
       const read = (reply: unknown) => (isRecord(reply) ? reply : {})
       let reply = read(await client.call('NettestProbe', { peer_ip: peerIp }))
       const deadline = clock.now() + TEST_LIMIT

@@ -44,8 +44,8 @@ export async function stayOnline(
 ) {
   if (core.onlineAt !== null && overlay.now() - core.onlineAt >= STEADY_AFTER_MS) overlay.retryFailures = 0
   // A step that threw has left "failed" behind, yet the core works on.
-  const isMistaken = overlay.state.phase === 'failed'
-  applySample(overlay, core, sample, isMistaken ? connected(core) : {})
+  const isShown = overlay.state.phase === 'online' || overlay.state.phase === 'degraded'
+  applySample(overlay, core, sample, isShown ? {} : connected(core))
   await measureQuality(overlay, target, core, sample)
 }
 

@@ -8,7 +8,7 @@ import { OverlayHistory } from './history'
 import { effectiveLadder } from './ladder'
 import { ReconcileLoop } from './reconcile-loop'
 import { resetStatusRecovery } from './status-recovery'
-import { sameOverlayTarget, traitsOf } from './target'
+import { sameOverlayTarget, stateOf, traitsOf } from './target'
 
 /** The controller as the rest of the client sees it: what can be asked of it, and not what it works with. */
 export type RoomNetwork = Omit<OverlayController, keyof ReconcileLoop> & Pick<OverlayController, 'on' | 'off'>
@@ -42,6 +42,9 @@ export class OverlayController extends ReconcileLoop {
         this.statusRecoveryActive = true
         this.restartRequested = true
         this.update({ phase: 'preparing', error: null, errorClass: '' })
+      } else if (target && this.state.roomId && this.state.roomId !== target.roomId) {
+        // The old room's core may take a while to go; the new room's page must not take it for its own.
+        this.update({ ...initialOverlayState, ...stateOf(target), phase: 'preparing' })
       }
       this.recordTarget(before, target, isForced)
     }
@@ -54,7 +57,7 @@ export class OverlayController extends ReconcileLoop {
 
   private startOver(target: OverlayTarget | null) {
     this.host.cancelPreparation?.()
-    this.targetGeneration += 1
+    this.overtake()
     this.liftPauses()
     resetStatusRecovery(this)
     this.connectivityFallbackAttempted = false
@@ -133,7 +136,7 @@ export class OverlayController extends ReconcileLoop {
     this.host.cancelPreparation?.()
     this.stopTimer()
     this.desired = null
-    this.targetGeneration += 1
+    this.overtake()
     try {
       const stopping = this.stopForGood(limitMs === undefined, barrier)
       if (limitMs === undefined) await stopping
@@ -181,8 +184,9 @@ export class OverlayController extends ReconcileLoop {
   diagnosticEvent(kind: string, fields: Record<string, unknown> = {}) {
     this.history.event(kind, fields)
     if (kind !== 'system_resume' || !this.running) return
-    // Nothing was lost and no rung had its chance while the machine slept.
+    // The core has just begun to look for the others again.
     this.running.statusUnknownAt = null
+    this.running.disconnectedAt = null
     this.running.rungStartedAt = this.now()
   }
 

@@ -117,6 +117,12 @@ export class CoreBackend implements OverlayBackend {
     return this.statusKnown ? this.status.running : null
   }
 
+  replaced() {
+    const { running, attemptId } = this.status
+    const ours = this.stopTarget?.attemptId
+    return running && ours !== undefined && attemptId !== undefined && attemptId !== ours
+  }
+
   tail(): string[] {
     const { running, exit, tail } = this.status
     const tells = !running && exit && !exit.requested && tellingExits.includes(exit.reason)

@@ -9,7 +9,7 @@ import {
   type OverlayTrace,
 } from '../../bridge'
 import type { OverlayBackend, OverlayHost } from './backend'
-import type { Clock } from './clock'
+import { withoutSleep, type Clock } from './clock'
 import { OverlayHistory } from './history'
 import type { RunningCore } from './running-core'
 
@@ -74,6 +74,11 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
   /** Keeps the room on its TCP relay after UDP proved lossy. */
   qosFallbackLock: { roomId: string; until: number } | null = null
 
+  /** Every limit and every pause counts in this time. */
+  readonly now: () => number
+
+  private abandonReading = () => {}
+
   /** Runs the steps; calling it stops it. */
   protected timer: (() => void) | null = null
 
@@ -85,11 +90,21 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     super()
     this.backends = new Map(backends.map((backend) => [backend.id, backend]))
     this.history = new OverlayHistory(clock)
+    this.now = withoutSleep(clock)
   }
 
-  /** Whole milliseconds: many of the times counted here end up in reports. */
-  now(): number {
-    return Math.round(this.clock.now())
+  /** Whatever runs may no longer be wanted. */
+  overtake() {
+    this.targetGeneration += 1
+    this.abandonReading()
+  }
+
+  /** Waits for what a step reads, until nobody wants it any more: a slow helper must not hold up who leaves. */
+  reading<T>(work: Promise<T>): Promise<T | null> {
+    return new Promise((resolve, reject) => {
+      this.abandonReading = () => resolve(null)
+      work.then(resolve, reject)
+    })
   }
 
   /** Taken before a wait; tells after it whether target, retry and maintenance are still as they were. */

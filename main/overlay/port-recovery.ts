@@ -29,8 +29,8 @@ export async function recoverFromPortConflict(
   if (!isCurrent()) return true
 
   overlay.notBefore = 0
-  // A moved generation lets the next step follow at once.
-  overlay.targetGeneration += 1
+  // Lets the next step follow at once.
+  overlay.overtake()
   overlay.update({
     ...coreGone,
     phase: 'connecting',

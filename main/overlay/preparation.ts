@@ -1,6 +1,7 @@
 import type { OverlayFinding, OverlayPhase, OverlayTarget } from '../../bridge'
 import type { OverlayBackend } from './backend'
 import { classifyCoreFailure } from './core-failure'
+import { messageOf } from './error-message'
 import type { HistoryStep } from './history-records'
 import { emitReport } from './join-report'
 import type { OverlayMachine } from './machine'
@@ -56,7 +57,7 @@ export async function prepareAttempt(
   } catch (error) {
     if (!isCurrent()) return null
     history.endStep('failed')
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     const known = classifyCoreFailure([message])
     overlay.backoff()
     return end(failedPhase, message, known === 'unknown' ? 'host_prepare_failed' : known, findings)

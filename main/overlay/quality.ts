@@ -32,12 +32,13 @@ export async function measureQuality(
   let quality: OverlayQuality | null = null
   let record: OverlayQualityRecord | null = null
   try {
-    quality = await host.qualityConfigure({
+    const wanted = {
       anchor_ip: anchorIp,
       peer_port: probes.peer_port ?? 0,
       nodes: probes.echo ?? [],
       node_tcp: nodeTcp,
-    })
+    }
+    quality = await overlay.reading(host.qualityConfigure(wanted))
     if (!isCurrent()) return
     record = history.roomQuality(
       sample,

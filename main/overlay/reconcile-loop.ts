@@ -1,5 +1,6 @@
 import type { RepairResult } from '../../bridge'
 import type { Barrier } from './barrier'
+import { messageOf } from './error-message'
 import { OverlayMachine } from './machine'
 import { reconcileStep } from './reconcile-step'
 import { coreGone } from './running-core'
@@ -41,7 +42,7 @@ export class ReconcileLoop extends OverlayMachine {
   }
 
   private publishFailure(error: unknown) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     // A core that can't be stopped fails every step alike; once is enough.
     if (this.state.errorClass === 'internal' && this.state.error === message) return
     console.error('[overlay] step failed', error)
@@ -50,7 +51,11 @@ export class ReconcileLoop extends OverlayMachine {
   }
 
   protected ensureTimer() {
-    this.timer ??= this.clock.every(STEP_EVERY_MS, () => void this.reconcile())
+    this.timer ??= this.clock.every(STEP_EVERY_MS, () => {
+      // While a step waits nobody else looks at the clock, and that would pass for sleep.
+      this.now()
+      void this.reconcile()
+    })
   }
 
   /** Keeps all steps out while the helper is repaired. Rejects when the step under way fails. */
@@ -58,7 +63,7 @@ export class ReconcileLoop extends OverlayMachine {
     if (this.maintenance) throw new Error('组网维护已在进行')
     this.maintenance = id
     this.host.cancelPreparation?.()
-    this.targetGeneration += 1
+    this.overtake()
     this.history.event('maintenance_started', { maintenance_id: id })
     try {
       await this.inFlight

@@ -1,4 +1,5 @@
 import type { OverlayTarget } from '../../bridge'
+import { messageOf } from './error-message'
 import { effectiveLadder, QOS_RUNG_NAME } from './ladder'
 import type { OverlayMachine } from './machine'
 import { rungInUse, type RunningCore, type RungInUse } from './running-core'
@@ -47,8 +48,7 @@ export async function tryHotSwapRelays(
       if (!(await core.backend.updateConnectors(add, remove))) return false
     } catch (error) {
       console.warn('[overlay] 中继热切换失败，回退为重启核心', error)
-      const message = error instanceof Error ? error.message : String(error)
-      overlay.trace('relay_hotswap_fallback', { epoch, error: message })
+      overlay.trace('relay_hotswap_fallback', { epoch, error: messageOf(error) })
       return false
     }
     // What the core runs with is true whether or not anybody still wants it.

@@ -3,6 +3,7 @@ import type { OverlayFinding, OverlayTarget } from '../../bridge'
 import type { OverlayBackend } from './backend'
 import { splitCoreArgs } from './command-line'
 import { classifyCoreFailure } from './core-failure'
+import { messageOf } from './error-message'
 import { emitReport } from './join-report'
 import { effectiveLadder, findEnhancedTcpRungIndex, QOS_RUNG_NAME } from './ladder'
 import type { OverlayMachine } from './machine'
@@ -10,7 +11,7 @@ import { portConflictFindings } from './port-findings'
 import { recoverFromPortConflict } from './port-recovery'
 import { prepareAttempt } from './preparation'
 import { coreGone, newRunningCore, rungInUse } from './running-core'
-import { sameOverlayTarget, traitsOf } from './target'
+import { sameOverlayTarget, stateOf, traitsOf } from './target'
 
 const spawnBlocked: OverlayFinding = {
   code: 'core_spawn_blocked',
@@ -49,15 +50,14 @@ export async function startRung(
   if (overlay.maintenance || !sameOverlayTarget(overlay.desired, target)) return
   const isCurrent = overlay.watchGeneration()
   const failedPhase = recovering ? 'connecting' : 'failed'
-  const { roomId, provider, epoch, forcedRelay, transportProto } = traitsOf(target)
-  const room = { roomId, provider, epoch, forcedRelay }
+  const room = stateOf(target)
 
-  const backend = overlay.backends.get(provider)
+  const backend = overlay.backends.get(room.provider)
   if (!backend) {
     overlay.update({
       ...room,
       phase: failedPhase,
-      error: `这个客户端不支持 ${provider} 组网，请更新后再试`,
+      error: `这个客户端不支持 ${room.provider} 组网，请更新后再试`,
       errorClass: 'unsupported_provider',
     })
     return
@@ -69,6 +69,7 @@ export async function startRung(
 
   const rung = effectiveLadder(target)[index]
   if (!rung) {
+    const { transportProto } = traitsOf(target)
     const error =
       transportProto === 'auto'
         ? '服务端没有下发可用的连接方式'
@@ -80,7 +81,7 @@ export async function startRung(
   const place = { ...room, rung: index, rungName: name ?? rung.name, error: null, errorClass: '' }
   let findings: OverlayFinding[] = []
   if (index === 0 || name === QOS_RUNG_NAME) {
-    overlay.history.begin(roomId)
+    overlay.history.begin(room.roomId)
     overlay.attemptGeneration = overlay.targetGeneration
     overlay.attemptStartedAt = overlay.now()
     overlay.update({ ...coreGone, ...place, phase: 'preparing', diagnostics: [] })
@@ -95,14 +96,7 @@ export async function startRung(
   try {
     await launch(overlay, target, backend, rung)
   } catch (error) {
-    if (isCurrent())
-      await handleStartFailure(
-        overlay,
-        target,
-        failedPhase,
-        findings,
-        error instanceof Error ? error.message : String(error),
-      )
+    if (isCurrent()) await handleStartFailure(overlay, target, failedPhase, findings, messageOf(error))
     return
   }
   if (!isCurrent()) {

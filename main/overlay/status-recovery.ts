@@ -33,12 +33,15 @@ export function noteHealthyStatus(overlay: OverlayMachine, now: number) {
 
 /** The next recovery after a pause, or the end of them. */
 function queueStatusRecovery(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
+  if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) return waitForUser(overlay, target, core)
+  overlay.notBefore = overlay.now() + FIRST_DELAY_MS * 2 ** overlay.statusRecoveryAttempts
+  overlay.update({ ...coreGone, phase: 'connecting', error: null, errorClass: 'status_recovering' })
+}
+
+/** Says that only the user can go on from here. */
+export function waitForUser(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
+  if (overlay.statusRecoveryExhausted) return
   const now = overlay.now()
-  if (overlay.statusRecoveryAttempts < MOST_RECOVERIES) {
-    overlay.notBefore = now + FIRST_DELAY_MS * 2 ** overlay.statusRecoveryAttempts
-    overlay.update({ ...coreGone, phase: 'connecting', error: null, errorClass: 'status_recovering' })
-    return
-  }
   overlay.statusRecoveryExhausted = true
   overlay.update({
     ...nothingMeasured,

@@ -88,6 +88,7 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
         undefined,
         result,
       )
+      link.isRepairDeclined = result.cancelled === true
       if (isInstallPathFailure(result)) link.reinstallRequired = { ...result, operationId: undefined }
       return result.ok ? shakeHands(result, startedAt, onProgress) : result
     },
