@@ -38,7 +38,7 @@ export {
   type MainLayout,
 } from './layout'
 export { overflowTitle } from './overflow-title'
-export { applyTheme, themePref, useThemePreference, useThemeStore } from './theme'
+export { applyTheme, loadThemePreference, themePref, useThemePreference, useThemeStore } from './theme'
 export { provideTitlebarTarget } from './titlebar-target'
 export type { Tone } from './tone'
 export { appTooltipState, hideTooltipNow, scheduleTooltipHide, showTooltip, tooltip } from './tooltip'

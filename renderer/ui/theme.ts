@@ -8,6 +8,7 @@ const order: readonly Theme[] = ['auto', 'light', 'dark']
 /** Without the attribute the page follows the system. */
 export function applyTheme(theme: Theme) {
   const root = document.documentElement
+  if ((root.dataset.theme ?? 'auto') === theme) return
   root.dataset.themeSwitching = ''
   if (theme === 'auto') delete root.dataset.theme
   else root.dataset.theme = theme
@@ -20,34 +21,38 @@ export const useThemeStore = defineStore('theme', () => {
   const pref = ref<Theme>('dark')
   const ready = ref(false)
   applyTheme(pref.value)
-  return { pref, ready }
-})
-
-export const themePref = () => useThemeStore().pref
-
-export function useThemePreference() {
-  const store = useThemeStore()
-  const { pref, ready } = storeToRefs(store)
 
   function settle(theme: Theme) {
     pref.value = theme
     ready.value = true
     applyTheme(theme)
   }
+  return { pref, ready, settle }
+})
+
+export const themePref = () => useThemeStore().pref
+
+/** Reads the stored theme, once. A page that asks before it draws spares the user a flash of the other colours. */
+export async function loadThemePreference() {
+  const store = useThemeStore()
+  if (store.ready) return
+  const { theme } = await bridge().prefs.get()
+  // What the user chose while this was being read is newer.
+  if (!store.ready) store.settle(theme)
+}
+
+export function useThemePreference() {
+  const store = useThemeStore()
+  const { pref, ready } = storeToRefs(store)
 
   async function set(theme: Theme) {
-    settle(theme)
+    store.settle(theme)
     await bridge().prefs.set({ theme })
   }
 
   const cycle = () => set(order[(order.indexOf(pref.value) + 1) % order.length]!)
 
-  onMounted(async () => {
-    if (ready.value) return
-    const { theme } = await bridge().prefs.get()
-    // What the user chose while this was being read is newer.
-    if (!ready.value) settle(theme)
-  })
+  onMounted(loadThemePreference)
 
   return { pref, ready, set, cycle }
 }
