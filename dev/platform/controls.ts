@@ -39,7 +39,7 @@ interface ControlParts {
 /** What tests and start scripts may do with the platform behind the client's back. */
 export function createControls(parts: ControlParts) {
   const { world, faults, journal, setDown, rotateNetwork, reports, rooms, orders } = parts
-  const { fail, hang, slow, clear } = faults
+  const { fail, garble, hang, slow, clear } = faults
   const { qr, oauth, realname, rewards, support, catalog, releases, repairs, telemetry } = parts
   return {
     /** Sends any frame to every client of the user. */
@@ -54,7 +54,7 @@ export function createControls(parts: ControlParts) {
     },
 
     /** Trouble for the next calls of a route like "POST /orders"; `clear` ends it. */
-    next: { fail, hang, slow, clear },
+    next: { fail, garble, hang, slow, clear },
     /** Unreachable at the same address until `up`. */
     down: () => setDown(true),
     up: () => setDown(false),

@@ -15,18 +15,18 @@ import { ensureSession, useSession } from './session'
 /** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
 const resultPages = ['payment-result', 'realname-result']
 
+const PATIENCE_MS = 3000
+
 function enterRoom(to: RouteLocationNormalized): Promise<boolean> {
   const { pwd } = to.query
   return gateRoomEntry(Number(to.params.id), typeof pwd === 'string' ? pwd : '')
 }
 
+/** Where the server doesn't say, the events page itself tells what is wrong; nobody waits long for that here. */
 async function hasFeaturedEvents(): Promise<boolean> {
-  try {
-    return (await fetchResource('events', listFeaturedEvents, false, ['featured'])).items.length > 0
-  } catch {
-    // The events page itself says what is wrong.
-    return true
-  }
+  const asked = fetchResource('events', listFeaturedEvents, false, ['featured'])
+  const outOfTime = new Promise<true>((resolve) => setTimeout(resolve, PATIENCE_MS, true))
+  return Promise.race([asked.then(({ items }) => items.length > 0).catch(() => true), outOfTime])
 }
 
 export function installGuards(router: Router): void {
@@ -39,8 +39,8 @@ export function installGuards(router: Router): void {
     to: RouteLocationNormalized,
     from: RouteLocationNormalized,
   ): Promise<RouteLocationRaw | boolean> {
-    if (!featureAllowsPath(to.path)) return '/'
     await ensureSession()
+    if (!(await featureAllowsPath(to.path))) return '/'
     const user = currentUser.value
     if (!user) {
       if (!to.meta.public) return { name: 'login', query: { redirect: to.fullPath } }

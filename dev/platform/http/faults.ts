@@ -1,4 +1,4 @@
-import type { Call } from './call'
+import { Reply, type Call } from './call'
 import { Refusal } from './refusal'
 import { pathMatcher, type PathMatcher } from './routes'
 
@@ -9,7 +9,7 @@ interface Failure {
   headers?: Record<string, string>
 }
 
-type Fault = { match: PathMatcher; left: number; run: () => Promise<void> | void }
+type Fault = { match: PathMatcher; left: number; run: () => Promise<void> | Reply | void }
 
 /** Trouble that tests order for the next calls of a path, written like a route: "POST /orders". */
 export function createFaults() {
@@ -35,6 +35,10 @@ export function createFaults() {
         throw new Refusal(status, code, message, undefined, headers)
       })
     },
+    /** What a broken proxy says in the platform's place: nothing at all, unless there is a body. */
+    garble(route: string, { status = 200, body = '' } = {}, times = 1) {
+      order(route, times, () => new Reply(status, { 'Content-Type': 'text/html' }, body))
+    },
     /** The calls get no answer until they are released. */
     hang(route: string, times = 1) {
       order(route, times, () => new Promise<void>((resolve) => void releases.add(resolve)))
@@ -47,11 +51,12 @@ export function createFaults() {
       faults = []
       release()
     },
-    async strike(call: Call) {
+    /** The answer that takes the place of the platform's own, if any. */
+    async strike(call: Call): Promise<Reply | void> {
       const fault = faults.find((entry) => entry.match(call.method, call.path))
       if (!fault) return
       if (--fault.left <= 0) faults = faults.filter((entry) => entry !== fault)
-      await fault.run()
+      return fault.run()
     },
   }
 }

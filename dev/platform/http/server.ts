@@ -49,7 +49,8 @@ export function createServer({ tls, world, api, site, hosts, faults, journal }: 
   let down = false
 
   async function run(call: Call, routes: Routes): Promise<unknown> {
-    await faults.strike(call)
+    const garbled = await faults.strike(call)
+    if (garbled) return garbled
     const found = routes.find(call.method, call.path)
     if (!found) {
       if (routes !== api) throw new Refusal(404, 'not_found', '页面不存在')

@@ -1,13 +1,12 @@
 import type { CurrentUser } from '@vostrala/api/records/session'
 import { useAccount } from '../data'
 import { apiClient } from '../request'
+import { checkUser } from '../session'
 import { accountApi, playerApi, roomApi, securityApi } from './families'
 
 /** Every screen shows the user's new state without another request. */
 async function updated(reply: Promise<CurrentUser>): Promise<CurrentUser> {
-  const user = await reply
-  useAccount().currentUser = user
-  return user
+  return (useAccount().currentUser = checkUser(await reply))
 }
 
 export const getMfaStatus = () => securityApi.mfaStatus()

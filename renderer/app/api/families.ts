@@ -10,11 +10,15 @@ import {
   createRoomApi,
   createVerificationApi,
 } from '@vostrala/api'
+import { registerPeopleLookup } from '../directories'
 import { typedRequest } from '../request'
 
-export const publicApi = createPublicApi(typedRequest)
-export const loginApi = createLoginApi(typedRequest)
-export const qrLoginApi = createQrLoginApi(typedRequest)
+/** The sign-in page has no way out of a call that gets no answer. */
+const promptRequest: typeof typedRequest = (call) => typedRequest({ limitMs: 20_000, ...call })
+
+export const publicApi = createPublicApi(promptRequest)
+export const loginApi = createLoginApi(promptRequest)
+export const qrLoginApi = createQrLoginApi(promptRequest)
 export const accountApi = createAccountApi(typedRequest)
 export const communityApi = createCommunityApi(typedRequest)
 export const roomApi = createRoomApi(typedRequest)
@@ -27,3 +31,6 @@ export const securityApi = createVerificationApi(typedRequest)
 
 /** For the verification dialog alone: a refusal that opened the dialog again would wait for itself. */
 export const verificationApi = createVerificationApi((call) => typedRequest({ ...call, stepUp: false }))
+
+// Here and not with the facade, which the page's frame does without although it shows people.
+registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))

@@ -1,4 +1,3 @@
-import { registerPeopleLookup } from '../directories'
 import {
   enterOnlineSession,
   finishLogin,
@@ -16,7 +15,6 @@ import * as commerce from './commerce'
 import * as conversations from './conversations'
 import * as events from './events'
 import * as direct from './direct'
-import { communityApi } from './families'
 import * as growth from './growth'
 import * as messageImages from './message-images'
 import * as people from './people'
@@ -34,8 +32,6 @@ export { optimisticPatch } from './optimistic-patch'
 export { useProfileActions } from './profile-actions'
 export { isClubStaffConfirmationRequired, isMembershipRequired } from './refusals'
 export { useSocialPreferences } from './social-preferences'
-
-registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))
 
 /** Everything that a view may ask of the platform. */
 export const api = {

@@ -2,6 +2,7 @@ import type { CurrentUser } from '@vostrala/api/records/session'
 import { defineStore } from 'pinia'
 import { accountKey, storeContainer, useAccount } from '../data'
 import { apiClient } from '../request'
+import { checkUser } from '../session'
 import { optimisticPatch } from './optimistic-patch'
 
 const useStore = defineStore('profile-actions', () => {
@@ -18,7 +19,7 @@ const useStore = defineStore('profile-actions', () => {
   const { mutateAsync, isLoading, error } = optimisticPatch({
     key: () => accountKey('profile'),
     record: profile,
-    send: (fields) => apiClient.patch<CurrentUser>('/me', fields),
+    send: async (fields) => checkUser(await apiClient.patch<CurrentUser>('/me', fields)),
   })
   return { save: mutateAsync, saving: isLoading, error }
 })

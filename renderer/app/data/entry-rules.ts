@@ -1,7 +1,8 @@
 import type { PiniaColadaPlugin } from '@pinia/colada'
+import { isAbort } from '@vostrala/obs'
 import { accountEpoch } from './account-epoch'
 import { useFeedback } from './feedback-store'
-import { isAbort, isGone } from './retry-rules'
+import { isGone } from './retry-rules'
 
 /** What the cache and its plugins leave undone when a fetch fails or its view goes. Runs after the retry plugin. */
 export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {

@@ -1,8 +1,8 @@
 import type { UseQueryEntry } from '@pinia/colada'
 import { accountSignal } from './account-epoch'
 import { queryCache } from './cache'
-import { waitFor } from './refresh-entry'
 import { entriesOf } from './refresh'
+import { waitFor } from './waits'
 
 interface Club {
   id: number

@@ -3,6 +3,7 @@ import { toValue } from 'vue'
 import { accountEpoch, accountSignal } from './account-epoch'
 import { queryCache } from './cache'
 import { retryAtOf } from './retry-rules'
+import { sleepUntil, waitFor } from './waits'
 
 const LEADERBOARD_SPACING_MS = 5000
 
@@ -19,30 +20,10 @@ export const isEnabled = (entry: UseQueryEntry): boolean => toValue(entry.option
 /** An entry that no view holds and that `fetchResource` made: it is never retried. */
 export const isOneShot = (entry: UseQueryEntry): boolean => entry.options?.retry === 0
 
-/** Ends early when the account goes. */
-export function waitFor(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    if (signal.aborted) return resolve()
-    const end = () => {
-      signal.removeEventListener('abort', end)
-      resolve()
-    }
-    signal.addEventListener('abort', end)
-    work.then(end, end)
-  })
-}
-
 function earliestNext(entry: UseQueryEntry): number {
   const error = entry.ext.isRetrying.value ? entry.ext.retryError.value : entry.state.value.error
   const spacing = entry.key[2] === 'leaderboard' ? (lastRefresh.get(entry) ?? 0) + LEADERBOARD_SPACING_MS : 0
   return Math.max(retryAtOf(error), spacing)
-}
-
-async function sleepUntil(time: number, signal: AbortSignal): Promise<void> {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const sleep = new Promise((resolve) => (timer = setTimeout(resolve, time - Date.now())))
-  await waitFor(sleep, signal)
-  clearTimeout(timer)
 }
 
 async function run(entry: UseQueryEntry, refresh: Refresh): Promise<void> {

@@ -1,10 +1,11 @@
 import { useQuery, type UseQueryOptions, type UseQueryReturn } from '@pinia/colada'
+import { isAbort } from '@vostrala/obs'
 import { computed, toValue, type ComputedRef, type MaybeRefOrGetter, type WritableComputedRef } from 'vue'
 import { accountEpoch } from './account-epoch'
 import { useAccount } from './account-store'
 import { queryCache } from './cache'
 import { accountKey, type ResourceName, type ResourceParam } from './resource-names'
-import { isAbort, retryAtOf, retryDelay } from './retry-rules'
+import { retryAtOf, retryDelay } from './retry-rules'
 
 export type ResourceQuery<T> = (context: { signal: AbortSignal }) => Promise<T>
 type Params = readonly ResourceParam[]

@@ -22,7 +22,11 @@ export const apiClient = {
 }
 
 /** Carries out the calls of the endpoint families. */
-export async function typedRequest({ path, noReply, ...options }: ApiCall & { stepUp?: boolean }) {
+export async function typedRequest({
+  path,
+  noReply,
+  ...options
+}: ApiCall & Pick<RequestOptions, 'stepUp' | 'limitMs'>) {
   const data = await apiRequest(path, options)
   if (noReply) return
   if (data === null) throw invalidResponse()

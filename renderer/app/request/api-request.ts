@@ -1,4 +1,4 @@
-import { ApiError, type ApiErrorEnvelope } from '@vostrala/api/error'
+import { ApiError, invalidResponse, type ApiErrorEnvelope } from '@vostrala/api/error'
 import { site } from '@vostrala/site'
 import { bridge } from '../bridge'
 import { backendHeaders, credentialHeaders, getToken, signOutLocally } from './credentials'
@@ -18,7 +18,11 @@ export interface RequestOptions {
   signal?: AbortSignal
   /** False for the verification dialog's own calls: refused ones would wait for the dialog that made them. */
   stepUp?: boolean
+  /** How long the server may take. Reads have a limit anyway; changes may be slow, so theirs is up to the caller. */
+  limitMs?: number
 }
+
+const READ_MS = 30_000
 
 const STEP_UP_CODES = ['sudo_required', 'verification_channel_required', 'verification_bootstrap_required']
 
@@ -51,8 +55,10 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
   const { body, failure } = await parseApiResponse(reply, epoch)
   signal?.throwIfAborted()
   if (reply.ok) {
+    // A change may have nothing to say; who reads takes the answer apart.
+    if (body === undefined && method === 'GET') throw invalidResponse(reply.status)
     harvest(body, startedAt)
-    return body
+    return body === undefined ? {} : body
   }
 
   const code = failure.error?.code
@@ -69,6 +75,7 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
 
 async function send(path: string, options: RequestOptions, verificationSession?: string | null) {
   const { method = 'GET', query = {}, body, signal } = options
+  const limitMs = options.limitMs ?? (method === 'GET' ? READ_MS : undefined)
   const url = new URL(apiBase() + path)
   for (const [name, value] of Object.entries(query)) {
     if (value != null && value !== '') url.searchParams.set(name, String(value))
@@ -85,18 +92,15 @@ async function send(path: string, options: RequestOptions, verificationSession?:
       outcome,
     })
   try {
-    const reply = await guardedFetch(url.href, {
-      method,
-      headers: {
-        Accept: 'application/json',
-        ...(body !== undefined && { 'Content-Type': 'application/json' }),
-        ...(verificationSession && { 'X-Verification-Session': verificationSession }),
-        ...credentialHeaders(),
-        ...backendHeaders(),
-      },
-      body: body === undefined ? undefined : JSON.stringify(body),
-      signal,
-    })
+    const headers = {
+      Accept: 'application/json',
+      ...(body !== undefined && { 'Content-Type': 'application/json' }),
+      ...(verificationSession && { 'X-Verification-Session': verificationSession }),
+      ...credentialHeaders(),
+      ...backendHeaders(),
+    }
+    const text = body === undefined ? undefined : JSON.stringify(body)
+    const reply = await guardedFetch(url.href, { method, headers, body: text, signal }, limitMs)
     report('response', reply)
     return reply
   } catch (error) {
@@ -106,9 +110,12 @@ async function send(path: string, options: RequestOptions, verificationSession?:
   }
 }
 
+const apiError = ({ status, headers }: Response, failure: ApiErrorEnvelope) =>
+  new ApiError(status, failure, headers.get('Retry-After'), headers.get('Date'))
+
 /** Signs the page out when the server says that the session is gone. */
 function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
-  const error = new ApiError(reply.status, failure, reply.headers.get('Retry-After'))
+  const error = apiError(reply, failure)
   if (error.code === 'client_offline') {
     // The token stays good: the user comes back by choosing the account again.
     signOutLocally('账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。')
@@ -135,7 +142,7 @@ export async function apiUpload<T = unknown>(path: string, form: FormData): Prom
   const { body, failure } = await parseApiResponse(reply, epoch)
   if (!reply.ok) throw refused(reply, failure)
   harvest(body, startedAt)
-  return body as T
+  return (body ?? {}) as T
 }
 
 /** Raw bytes, such as a picture that only its conversation may see. */
@@ -144,7 +151,7 @@ export async function apiBlob(path: string): Promise<Blob> {
   const reply = await guardedFetch(apiBase() + path, { headers: credentialHeaders() })
   if (!reply.ok) {
     const { failure } = await parseApiResponse(reply, epoch)
-    throw new ApiError(reply.status, failure, reply.headers.get('Retry-After'))
+    throw apiError(reply, failure)
   }
   const bytes = await reply.blob()
   checkEpoch(epoch)

@@ -89,6 +89,13 @@ describe('a change of account', () => {
     expect([getToken(), prefs.token]).toEqual(['B', 'B'])
   })
 
+  test('leaves the online session behind', async () => {
+    await setClientOnlineId('online-1')
+    await setToken('B')
+    await apiRequest('/me')
+    expect(sentHeaders()).not.toHaveProperty('X-Client-Online')
+  })
+
   test('goes through although a feature fails to forget the old account', async () => {
     vi.spyOn(console, 'error').mockImplementation(() => {})
     reset.mockImplementation(() => {
@@ -117,6 +124,35 @@ test('a throttled call fails at once until its time has come, others go out', as
   await apiRequest('/rooms').catch(() => {})
   await setToken('B')
   await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
+})
+
+test('a date to come back is one of the server, whose clock may be another', async () => {
+  vi.useFakeTimers({ now: Date.parse('2026-03-01T12:00:00Z') })
+  const headers = {
+    Date: 'Sun, 01 Mar 2026 13:00:00 GMT',
+    'Retry-After': 'Sun, 01 Mar 2026 13:00:20 GMT',
+  }
+  server.mockResolvedValue(refusal(503, 'busy', '', headers))
+  await expect(apiRequest('/rooms')).rejects.toMatchObject({ retryAt: Date.now() + 20_000 })
+})
+
+test.each([
+  [
+    'is out of reach',
+    () => Promise.reject(new TypeError('Failed to fetch')),
+    '网络连接失败，请检查网络后重试',
+  ],
+  [
+    'never answers',
+    (_url: string, { signal }: RequestInit) =>
+      new Promise<never>((_resolve, reject) => {
+        signal!.addEventListener('abort', () => reject(signal!.reason as Error))
+      }),
+    '服务端没有及时响应，请重试',
+  ],
+])('the user can read what is wrong when the server %s', async (_case, answer, message) => {
+  server.mockImplementation(answer)
+  await expect(apiRequest('/rooms', { limitMs: 10 })).rejects.toThrow(message)
 })
 
 describe('step-up verification', () => {
@@ -193,6 +229,7 @@ test.each([
 test.each([
   ['no JSON', json('<html>'), { code: 'invalid_response', message: '接口响应缺少数据' }],
   ['no data', json(null), { code: 'invalid_response', message: '接口响应缺少数据' }],
+  ['nothing at all', json(''), { code: 'invalid_response', message: '接口响应缺少数据' }],
   [
     'a failure without JSON',
     json('502 Bad Gateway', 502),

@@ -22,13 +22,9 @@ export async function loadOverlayBackends(): Promise<void> {
 }
 
 /** With the session that the main process kept while the page reloaded, else with the account of the last run. */
-async function resume(signal: AbortSignal): Promise<void> {
-  await resumeOnlineSession(signal)
-  if (getToken()) return
-  const outOfTime = new Promise<never>((_resolve, reject) =>
-    signal.addEventListener('abort', () => reject(signal.reason as Error)),
-  )
-  await Promise.race([resumeLastAccount(), outOfTime])
+async function resume(): Promise<void> {
+  await resumeOnlineSession()
+  if (!getToken()) await resumeLastAccount()
 }
 
 async function restore(): Promise<void> {
@@ -36,10 +32,10 @@ async function restore(): Promise<void> {
   const backends = loadOverlayBackends()
   // Without its saved accounts the sign-in page still takes a password.
   await loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error))
-  await resume(AbortSignal.timeout(RESUME_MS)).catch(() => {
-    // A refused session is gone already. One that could not be asked about would spoil the next sign-in:
-    // the server takes its online id, sent for another account, as a sign-in elsewhere.
-    if (getToken()) signOutLocally()
+  const outOfTime = new Promise((_resolve, reject) => setTimeout(reject, RESUME_MS))
+  await Promise.race([resume(), outOfTime]).catch(() => {
+    // A refused session is gone already, and the user has read why. Half a session would be worse than none.
+    if (getToken()) signOutLocally('没能自动登录，请重新选择账号进入。')
   })
   await backends
   settled.value = true

@@ -1,12 +1,26 @@
-import type { MeResponse } from '@vostrala/api/records/session'
+import { invalidResponse } from '@vostrala/api/error'
+import type { CurrentUser, MeResponse } from '@vostrala/api/records/session'
 import { computed } from 'vue'
 import { useAccount } from '../data'
 import { apiRequest, getClientOnlineId } from '../request'
 
-export const fetchMe = (signal?: AbortSignal) => apiRequest<MeResponse>('/me', { signal })
-
 export const currentUser = computed(() => useAccount().currentUser)
 export const myClubs = computed(() => useAccount().myClubs)
+
+/** Short enough that a call that got lost is repeated while the user still waits. */
+export const ANSWER_MS = 8000
+
+/** The user of a reply. One without an id would look like a sign-out to the whole page. */
+export function checkUser(user: CurrentUser | undefined): CurrentUser {
+  if (!user?.id) throw invalidResponse()
+  return user
+}
+
+export async function fetchMe(): Promise<MeResponse> {
+  const me = await apiRequest<MeResponse>('/me', { limitMs: ANSWER_MS })
+  checkUser(me.user)
+  return me
+}
 
 export function applyMe(me: MeResponse): void {
   const account = useAccount()
@@ -24,9 +38,9 @@ export function applyMe(me: MeResponse): void {
 }
 
 /** Reloads what the server knows of the signed-in user; does nothing outside an online session. */
-export async function refreshMe(signal?: AbortSignal): Promise<void> {
+export async function refreshMe(): Promise<void> {
   const onlineId = getClientOnlineId()
   if (!onlineId) return
-  const me = await fetchMe(signal)
+  const me = await fetchMe()
   if (getClientOnlineId() === onlineId) applyMe(me)
 }

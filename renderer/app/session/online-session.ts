@@ -1,22 +1,33 @@
+import { ApiError } from '@vostrala/api/error'
 import type { LoginOutcome, LoginResponse } from '@vostrala/api/records/session'
 import { bridge } from '../bridge'
+import { persist } from '../data'
 import {
   apiRequest,
+  ConnectionError,
   getClientOnlineId,
   getToken,
   saveAccount,
+  savedAccounts,
   setClientOnlineId,
   setToken,
   signOutLocally,
 } from '../request'
 import { closeSocket } from '../socket'
-import { applyMe, fetchMe, refreshMe } from './me'
+import { ANSWER_MS, applyMe, fetchMe, refreshMe } from './me'
 
 /** How long signing out waits for a server that doesn't answer. */
 const FAREWELL_MS = 2000
 
-const endOnServer = () =>
-  apiRequest('/auth/client-online', { method: 'DELETE', signal: AbortSignal.timeout(FAREWELL_MS) })
+/** A registration that got no answer. The server may hold its id, and takes any other one for another client. */
+let unanswered: { token: string; id: string } | null = null
+
+const endOnServer = () => apiRequest('/auth/client-online', { method: 'DELETE', limitMs: FAREWELL_MS })
+
+const remember = (
+  { id, nickname, avatar_url }: { id: number; nickname: string; avatar_url: string },
+  token: string,
+) => saveAccount({ id, nickname, avatar_url, token })
 
 /** Signs in locally from a login reply. A second factor, when asked for, comes first. */
 export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
@@ -24,36 +35,54 @@ export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
   const { token, me } = login
   if (!token) throw new Error('登录响应缺少令牌')
   await setToken(token)
-  if (me) {
-    const { id, nickname, avatar_url } = me.user
-    await saveAccount({ id, nickname, avatar_url, token })
-  }
+  if (me) await remember(me.user, token)
   return { isNew: login.is_new_user === true }
+}
+
+/** Saved with the login; only a token that was kept without its account has to be asked about. */
+async function accountOf(token: string): Promise<number> {
+  const saved = savedAccounts.value.find((account) => account.token === token)
+  if (saved?.id) return saved.id
+  const { user } = await persist(fetchMe)
+  await remember(user, token)
+  return user.id
+}
+
+async function register(id: string, token: string, expected: string | undefined): Promise<void> {
+  unanswered = { token, id }
+  try {
+    await persist(() =>
+      apiRequest('/auth/client-online', { method: 'POST', body: { id, expected }, limitMs: ANSWER_MS }),
+    )
+    unanswered = null
+  } catch (error) {
+    if (error instanceof ApiError && error.status >= 400 && error.status < 500) unanswered = null
+    throw error
+  }
 }
 
 /**
  * Registers this client as the account's online one and makes the account the signed-in user. A refusal leaves
  * the token in place, so that the caller can take the account over with the value that the server expects.
  */
-export async function enterOnlineSession(onlineId: string, expected?: string): Promise<void> {
+export async function enterOnlineSession(newId: string, expected?: string): Promise<void> {
   const token = getToken()
   if (!token) throw new Error('请重新验证账号')
   const checkAccount = () => {
     if (getToken() !== token) throw new DOMException('账号已切换', 'AbortError')
   }
 
-  const { id, nickname, avatar_url } = (await fetchMe()).user
-  await saveAccount({ id, nickname, avatar_url, token })
-  const resume = await bridge().app.getOnlineResume(id)
+  const resume = await bridge().app.getOnlineResume(await accountOf(token))
   checkAccount()
-  await apiRequest('/auth/client-online', {
-    method: 'POST',
-    body: { id: onlineId, expected: expected ?? resume ?? undefined },
-  })
+  const onlineId = unanswered?.token === token ? unanswered.id : newId
+  await register(onlineId, token, expected ?? resume ?? undefined)
   try {
     await setClientOnlineId(onlineId)
     checkAccount()
-    applyMe(await fetchMe())
+    const me = await persist(fetchMe)
+    await remember(me.user, token)
+    checkAccount()
+    applyMe(me)
   } catch (error) {
     // Another account may hold the page by now: neither its online session nor its token is ours to end.
     if (getToken() === token) {
@@ -65,14 +94,14 @@ export async function enterOnlineSession(onlineId: string, expected?: string): P
 }
 
 /** Goes on with the online session that the main process kept while the page was away. */
-export async function resumeOnlineSession(signal?: AbortSignal): Promise<void> {
+export async function resumeOnlineSession(): Promise<void> {
   const session = await bridge().app.getOnlineSession()
   if (!session) return
   await setToken(session.token)
   await setClientOnlineId(session.id)
   // The first protected call: a revoked token or a lost online session signs the page out right here.
-  await apiRequest('/me/identities', { signal })
-  await refreshMe(signal)
+  await persist(() => apiRequest('/me/identities', { limitMs: ANSWER_MS }))
+  await persist(refreshMe)
 }
 
 /**
@@ -94,10 +123,9 @@ export async function logout(): Promise<void> {
   try {
     if (getClientOnlineId()) await endOnServer()
   } catch (error) {
-    const { name, status, code } = error as { name?: string; status?: number; code?: string }
-    const unanswered = name === 'TimeoutError' || (status !== undefined && status >= 500)
-    if (!unanswered) throw error
-    console.warn('退出时上报离线失败', status, code)
+    const inTrouble = error instanceof ConnectionError || (error instanceof ApiError && error.status >= 500)
+    if (!inTrouble) throw error
+    console.warn('退出时上报离线失败', error)
   } finally {
     if (getToken() === token) signOutLocally()
     await forgetLastToken(token).catch((error) => console.warn('[preferences] 退出登录未能保存', error))

@@ -170,13 +170,40 @@ test.each([
   await session.finishLogin({ token: 'token-7', me })
   vi.mocked(fetch)
     .mockImplementationOnce(serve as never)
-    .mockImplementationOnce(serve as never)
     .mockImplementationOnce(async () => {
       await request.setToken(chosen)
-      throw new TypeError('Failed to fetch')
+      return new Response('{}', { status: 403 })
     })
   await expect(session.enterOnlineSession('online-1')).rejects.toThrow()
   expect([request.getToken(), calls().at(-1)]).toEqual([token, lastCall])
+})
+
+test.each<[string, () => Promise<Response>]>([
+  ['is out of reach', () => Promise.reject(new TypeError('Failed to fetch'))],
+  ['is in trouble', async () => new Response('<h1>Bad Gateway</h1>', { status: 502 })],
+  ['says nothing', async () => new Response('')],
+  ['asks for patience', async () => new Response('{}', { status: 429, headers: { 'Retry-After': '3' } })],
+])('a sign-in outlasts a moment in which the server %s', async (_case, fail) => {
+  await session.finishLogin({ token: 'token-7', me })
+  vi.mocked(fetch)
+    .mockImplementationOnce(serve as never)
+    .mockImplementationOnce(fail)
+  const entered = session.enterOnlineSession('online-1')
+  await vi.advanceTimersByTimeAsync(3000)
+  await entered
+  expect(session.useSession().currentUser.value?.id).toBe(7)
+})
+
+test('a client whose registration got no answer comes back as itself', async () => {
+  await session.finishLogin({ token: 'token-7', me })
+  answers['POST /auth/client-online'] = 'hang'
+  const first = expect(session.enterOnlineSession('online-1')).rejects.toThrow('服务端没有及时响应')
+  await vi.advanceTimersByTimeAsync(30_000)
+  await first
+  delete answers['POST /auth/client-online']
+  await session.enterOnlineSession('online-2')
+  expect(sent.flatMap(({ body }) => body?.id ?? [])).not.toContain('online-2')
+  expect(request.getClientOnlineId()).toBe('online-1')
 })
 
 test.each<[string, Reply, string | undefined]>([
@@ -198,6 +225,13 @@ test.each<[string, Reply, string | undefined]>([
   expect(request.getToken()).toBe(null)
   expect(session.useSession().currentUser.value).toBe(null)
   expect(await failure).toBe(message)
+})
+
+test('a reply without a user signs nobody out', async () => {
+  await signIn()
+  answers['GET /me'] = { body: { clubs: [] } }
+  await expect(session.refreshMe()).rejects.toMatchObject({ code: 'invalid_response' })
+  expect(session.useSession().currentUser.value?.id).toBe(7)
 })
 
 test('an answer for an earlier online session is dropped', async () => {

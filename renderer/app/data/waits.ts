@@ -1,0 +1,19 @@
+/** Settles with the work, whatever its outcome, or when the signal ends the wait. */
+export function waitFor(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal.aborted) return resolve()
+    const end = () => {
+      signal.removeEventListener('abort', end)
+      resolve()
+    }
+    signal.addEventListener('abort', end)
+    work.then(end, end)
+  })
+}
+
+export async function sleepUntil(time: number, signal: AbortSignal): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const sleep = new Promise((resolve) => (timer = setTimeout(resolve, time - Date.now())))
+  await waitFor(sleep, signal)
+  clearTimeout(timer)
+}
