@@ -72,6 +72,7 @@ export class BrowserWindow extends WindowFrame implements Supported {
   private title: string
   private changes = 0
   private isMoving = false
+  private wantsKeyboard = false
 
   static getAllWindows = () => [...windows.values()]
   static getFocusedWindow = () => windows.get(focusedId) ?? null
@@ -140,6 +141,10 @@ export class BrowserWindow extends WindowFrame implements Supported {
       for (let done = -1; done !== this.changes && this.alive;) {
         done = this.changes
         await place.move(this.placeNow())
+        if (this.wantsKeyboard && this.isFocused()) {
+          this.wantsKeyboard = false
+          await place.raise()
+        }
       }
     } catch {
       // The window closed on its way.
@@ -196,6 +201,8 @@ export class BrowserWindow extends WindowFrame implements Supported {
     if (this.isFocused() || !this.visible || this.isMinimized()) return
     windows.get(focusedId)?.blur()
     focusedId = this.id
+    this.wantsKeyboard = true
+    this.placeChanged()
     this.tell('focus')
     app.emit('browser-window-focus', createEvent({}), this)
   }

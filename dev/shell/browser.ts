@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
@@ -53,28 +54,34 @@ export async function launchBrowser(folder: string) {
   const portFile = path.join(profile, 'DevToolsActivePort')
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   rmSync(portFile, { force: true })
+  const everyStart = [
+    `--user-data-dir=${profile}`,
+    // No bar above the page that warns of our flags.
+    '--test-type',
+    // The sandbox refuses to run as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ]
+  const env = {
+    ...process.env,
+    HOME: folder,
+    XDG_CONFIG_HOME: folder,
+    XDG_CACHE_HOME: folder,
+    XDG_DATA_HOME: folder,
+  }
   const child = spawn(
     settings.browser,
     [
       ...flags,
       ...hostFlags(),
       ...(settings.headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []),
-      // The sandbox refuses to run as root.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...everyStart,
       `--remote-debugging-port=${settings.debugPort}`,
-      `--user-data-dir=${profile}`,
     ],
     {
       stdio: ['ignore', 'ignore', process.env.VOSTRALA_SHELL_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
       // A group of its own: Ctrl+C in a terminal must leave it to the client, which still has to save.
       detached: host !== 'win32',
-      env: {
-        ...process.env,
-        HOME: folder,
-        XDG_CONFIG_HOME: folder,
-        XDG_CACHE_HOME: folder,
-        XDG_DATA_HOME: folder,
-      },
+      env,
     },
   )
   process.send?.({ browser: child.pid! } satisfies BrowserStart)
@@ -87,6 +94,12 @@ export async function launchBrowser(folder: string) {
     ...connection,
     version: product.replace(/^.*\//, ''),
     ended,
+    /** The protocol only makes windows with tabs. For one without, a second start hands its wish to the first. */
+    async askForBareWindow(url: string) {
+      const second = spawn(child.spawnfile, [...everyStart, `--app=${url}`], { stdio: 'ignore', env })
+      const [code] = (await once(second, 'exit')) as [number | null]
+      if (code !== 0) throw new Error(`The browser made no window: it ended with ${code}`)
+    },
     /** Where other programs may attach to the same pages. A port of its own choice the browser writes down a little later. */
     async endpoint() {
       if (settings.debugPort) return `http://127.0.0.1:${settings.debugPort}`

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { app } from './app'
@@ -26,9 +27,15 @@ export interface Page {
   close(): Promise<void>
 }
 
-/** Pages that the browser has made but that wait for their scripts, by the browser's id for them. */
-const arrivals = new Map<string, (sessionId: string) => void>()
-const arrived = new Map<string, string>()
+interface Target {
+  targetId: string
+  sessionId: string
+}
+
+/** Pages that the browser has made but that wait for their scripts: by its id for them, or by the mark we gave. */
+const arrivals = new Map<string, (target: Target) => void>()
+const arrived = new Map<string, Target>()
+const MARK = 'data:text/html,'
 /** What waits for the end of a page, by its session. */
 const ends = new Map<string, () => void>()
 
@@ -45,9 +52,11 @@ async function connect() {
         .catch(() => {})
       browser.browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
     } else if (waitingForDebugger) {
-      const expected = arrivals.get(targetInfo.targetId)
-      if (expected) expected(sessionId)
-      else arrived.set(targetInfo.targetId, sessionId)
+      const { targetId, url } = targetInfo
+      const key = url.startsWith(MARK) ? url : targetId
+      const expected = arrivals.get(key)
+      if (expected) expected({ targetId, sessionId })
+      else arrived.set(key, { targetId, sessionId })
     }
   })
   browser.browser.on('Target.detachedFromTarget', ({ sessionId, targetId }) => {
@@ -93,6 +102,35 @@ function bridgeScript(runtime: string, { preload, inFrames }: PageOptions) {
   return `{${runtime}\nvostralaShell.start(${JSON.stringify(facts)}, ${source})}`
 }
 
+async function arrival(key: string): Promise<Target> {
+  const target = arrived.get(key) ?? (await new Promise<Target>((resolve) => arrivals.set(key, resolve)))
+  arrived.delete(key)
+  arrivals.delete(key)
+  return target
+}
+
+async function openTabbedWindow({ browser }: Browser, place: Place, browserContextId: string | undefined) {
+  const { targetId } = await browser.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    browserContextId,
+    ...(settings.headless || place.state === 'normal'
+      ? outerBounds(place.bounds)
+      : { windowState: place.state }),
+  })
+  return arrival(targetId)
+}
+
+async function openBareWindow(browser: Browser) {
+  const mark = MARK + randomUUID()
+  const [target] = await Promise.all([arrival(mark), browser.askForBareWindow(mark)])
+  // The mark goes before anybody listens, or its load would pass for that of the first real page.
+  const line = browser.page(target.sessionId)
+  await line.send('Runtime.runIfWaitingForDebugger')
+  await line.send('Page.navigate', { url: 'about:blank' })
+  return target
+}
+
 /** A new window of the browser whose first document already finds its bridge. */
 export async function openPage(
   options: PageOptions,
@@ -105,18 +143,11 @@ export async function openPage(
     options.session.contextId(),
   ])
   const bridge = bridgeScript(runtime.bridge, options)
-  const { targetId } = await browser.browser.send('Target.createTarget', {
-    url: 'about:blank',
-    newWindow: true,
-    browserContextId,
-    ...(settings.headless || options.place.state === 'normal'
-      ? outerBounds(options.place.bounds)
-      : { windowState: options.place.state }),
-  })
-  const sessionId =
-    arrived.get(targetId) ?? (await new Promise<string>((resolve) => arrivals.set(targetId, resolve)))
-  arrived.delete(targetId)
-  arrivals.delete(targetId)
+  // A session of its own exists only in windows that the protocol makes.
+  const hasTabs = settings.headless || browserContextId !== undefined
+  const { targetId, sessionId } = await (hasTabs
+    ? openTabbedWindow(browser, options.place, browserContextId)
+    : openBareWindow(browser))
 
   const line = browser.page(sessionId)
   const ended = new Promise<void>((resolve) => ends.set(sessionId, resolve))
@@ -134,9 +165,15 @@ export async function openPage(
   ]
   await Promise.all(ready)
   const { windowId } = await browser.browser.send('Browser.getWindowForTarget', { targetId })
+  const place = createPagePlace(browser, line, windowId, hasTabs)
+  if (!hasTabs) {
+    // It has opened wherever the browser liked, and takes a place only while it shows.
+    await place.move({ ...options.place, state: 'normal' })
+    await place.move(options.place)
+  }
   return {
     line,
-    place: createPagePlace(browser, line, windowId),
+    place,
     async close() {
       if (!ends.has(sessionId)) return
       await Promise.all([ended, browser.browser.send('Target.closeTarget', { targetId })])
