@@ -8,7 +8,10 @@ import { platformHosts, startPlatform, type DemoAccount, type Platform } from '.
 import { devCertificate } from '../dev/shell/certificate'
 import { launch, type LaunchOptions, type Shell } from '../dev/shell/launch'
 
-export interface ClientOptions extends Pick<LaunchOptions, 'args' | 'env' | 'platform'> {
+export interface ClientOptions extends Pick<
+  LaunchOptions,
+  'args' | 'env' | 'platform' | 'installedResources'
+> {
   /** Guided tours start by themselves for a new user and cover the page. */
   withTours?: boolean
   /** A helper service on this machine, for rooms and their network. */
@@ -41,6 +44,7 @@ export async function startClient({ withTours = false, withHelper = false, ...op
       args: [`--user-data-dir=${path.join(folder, 'data')}`, ...args],
       env: { ...helper?.env, ...options.env },
       platform: options.platform,
+      installedResources: options.installedResources,
       home: folder,
       headless: true,
       hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
@@ -78,6 +82,8 @@ export async function startClient({ withTours = false, withHelper = false, ...op
       return shell.evaluate
     },
     output: () => shell.output(),
+    /** The exit code, once the client has ended by itself. */
+    ended: () => shell.ended,
 
     page,
 

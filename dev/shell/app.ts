@@ -49,7 +49,7 @@ function readPackage(folder: string) {
 }
 
 class App extends EventEmitter implements Supported {
-  readonly isPackaged = false
+  readonly isPackaged = settings.installedResources !== undefined
   readonly commandLine = commandLine
   readonly dock = process.platform === 'darwin' ? dock : undefined
   name: string

@@ -103,8 +103,10 @@ export async function launchBrowser(folder: string) {
     /** Where other programs may attach to the same pages. A port of its own choice the browser writes down a little later. */
     async endpoint() {
       if (settings.debugPort) return `http://127.0.0.1:${settings.debugPort}`
-      while (!existsSync(portFile)) await new Promise((resolve) => setTimeout(resolve, 5))
-      return `http://127.0.0.1:${readFileSync(portFile, 'utf8').split('\n')[0]}`
+      // The file is there a moment before its first line.
+      const port = () => existsSync(portFile) && /^(\d+)\n/.exec(readFileSync(portFile, 'utf8'))?.[1]
+      while (!port()) await new Promise((resolve) => setTimeout(resolve, 5))
+      return `http://127.0.0.1:${port()}`
     },
     async close() {
       // The profile is written on the way out. A browser that hangs then has had its time.

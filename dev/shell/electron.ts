@@ -13,7 +13,7 @@ export { Notification } from './notification'
 export { safeStorage } from './safe-storage'
 export { screen } from './screen'
 export { session } from './session'
-export { nativeTheme, powerMonitor, shell, systemPreferences } from './system'
+export { autoUpdater, nativeTheme, powerMonitor, shell, systemPreferences } from './system'
 export { Tray } from './tray'
 export { webContents } from './web-contents'
 

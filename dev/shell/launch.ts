@@ -20,6 +20,8 @@ export interface LaunchOptions {
   home?: string
   /** Runs the client's branches for another system, as far as its programs aren't needed. */
   platform?: NodeJS.Platform
+  /** The client takes itself for an installed one, whose resources lie in this folder. */
+  installedResources?: string
   /** Host names that live on this machine, with their ports; they speak TLS with `devCertificate` of these names. */
   hosts?: Record<string, number>
   /** What the client's pages find in local storage, unless it is there already. */
@@ -55,6 +57,7 @@ export async function launch(options: LaunchOptions = {}) {
     headless: options.headless ?? !hasDisplay(),
     debugPort: options.debugPort ?? 0,
     platform: options.platform,
+    installedResources: options.installedResources,
     hosts,
     certificate: certificate && { cert: certificate.cert, spki: certificate.spki },
     localStorage: options.localStorage ?? {},
@@ -117,7 +120,8 @@ export async function launch(options: LaunchOptions = {}) {
           if (!child.connected) return reject(new Error(`The client is not running\n${text}`))
           const call: DesktopCall = { id: ++count, name: name as keyof Desktop, args: callArgs }
           calls.set(call.id, { resolve, reject })
-          child.send(call)
+          // Without a callback, a client that is just ending would count as one that never started.
+          child.send(call, (error) => error && reject(error))
         })
     },
   })

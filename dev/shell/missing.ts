@@ -11,6 +11,7 @@ const askedByTools = new Set([
   '$$typeof',
   '_isMockFunction',
   'domain',
+  'href',
 ])
 
 function guard(name: string, known: object) {

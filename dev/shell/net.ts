@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
-import { connect as connectTcp } from 'node:net'
+import { request as httpRequest } from 'node:http'
+import { connect as connectTcp, type Socket } from 'node:net'
 import { connect as connectTls } from 'node:tls'
 import { fileURLToPath } from 'node:url'
-import type { Net } from 'electron'
+import type { ClientRequestConstructorOptions, Net } from 'electron'
 import { complete } from './missing'
 import type { SessionProtocol } from './protocol'
 import { session } from './session'
@@ -33,7 +34,7 @@ export function mapHosts() {
 
 function connectMapped(
   { protocol, hostname, port }: Target,
-  done: (error: Error | null, socket: unknown) => void,
+  done: (error: Error | null, socket: Socket) => void,
 ) {
   const local = settings.hosts[hostname]
   const place = local
@@ -43,7 +44,7 @@ function connectMapped(
   const isTls = protocol === 'https:'
   const socket = isTls ? connectTls({ ...place, ...trust, servername: hostname }) : connectTcp(place)
   socket.once(isTls ? 'secureConnect' : 'connect', () => done(null, socket))
-  socket.once('error', (error) => done(error, null))
+  socket.once('error', (error) => done(error, socket))
 }
 
 /** The shell's client also opens files and the application's own schemes. */
@@ -64,8 +65,23 @@ export async function shellFetch(
   }
 }
 
+/** The older client, with events. Node.js has one so like it that libraries take either; it follows no redirect. */
+function request(options: ClientRequestConstructorOptions) {
+  const { protocol = 'http:', hostname = '', port = '', method, path, headers } = options
+  return httpRequest({
+    hostname,
+    port,
+    defaultPort: protocol === 'https:' ? 443 : 80,
+    method,
+    path,
+    headers,
+    createConnection: (_options, done) => void connectMapped({ protocol, hostname, port: `${port}` }, done),
+  })
+}
+
 export const net = complete('net', {
   fetch: (input: string | Request, init?: RequestInit) => session.defaultSession.fetch(input, init),
+  request: request as unknown as Net['request'],
   isOnline: () => true,
   online: true,
-} satisfies Pick<Net, 'fetch' | 'isOnline' | 'online'>)
+} satisfies Pick<Net, 'fetch' | 'request' | 'isOnline' | 'online'>)

@@ -8,6 +8,8 @@ export interface ShellSettings {
   debugPort: number
   /** What the client takes this system for; what it is when absent. */
   platform?: NodeJS.Platform
+  /** The resources of an installed client; absent for one that runs from its repository. */
+  installedResources?: string
   /** Host names that live on this machine, with their ports. */
   hosts: Record<string, number>
   /** What the local ports answer with. */

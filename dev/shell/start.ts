@@ -28,9 +28,10 @@ function becomeShell() {
   }
   const versions = { ...process.versions, electron: version, chrome: '' }
   Object.defineProperty(process, 'versions', { value: versions, enumerable: true })
-  Object.defineProperty(process, 'defaultApp', { value: true })
+  Object.defineProperty(process, 'defaultApp', { value: !electron.app.isPackaged })
   Object.defineProperty(process, 'type', { value: 'browser' })
-  Object.defineProperty(process, 'resourcesPath', { value: path.join(application, 'resources') })
+  const resources = settings.installedResources ?? path.join(application, 'resources')
+  Object.defineProperty(process, 'resourcesPath', { value: resources })
 }
 
 /** The shell shows a box for an error that nobody caught and goes on; before it is ready, there is nothing to go on with. */

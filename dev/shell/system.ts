@@ -61,3 +61,6 @@ class NativeThemeStandIn
 }
 
 export const nativeTheme = complete('nativeTheme', new NativeThemeStandIn())
+
+/** On Windows only its events are used; macOS installs through it, which can't be stood in for. */
+export const autoUpdater = complete('autoUpdater', new EventEmitter())

@@ -44,6 +44,7 @@ export function createOAuth(
     }
     const id = randomUUID()
     tickets.set(id, { id, provider, ownerId, until: world.clock.now() + 5 * MINUTE, status: 'pending' })
+    if (provider === 'wechat') world.log(`to play WeChat, open ${addressOf(id)}`)
     return {
       ticket_id: id,
       auth_url: addressOf(id),

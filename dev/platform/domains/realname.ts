@@ -46,14 +46,16 @@ export function createRealname(world: World, api: Routes, localOrigin: () => str
     }
     const id = world.nextId()
     const face = world.settings.realname === 'face'
+    const url = face ? `${localOrigin()}/face/${user.id}` : ''
     verifications.set(user.id, {
       id,
       status: 'pending',
       consent_version: version(),
-      verification_url: face ? `${localOrigin()}/face/${user.id}` : '',
+      verification_url: url,
       expires_at: world.clock.iso(30 * MINUTE),
     })
-    if (!face) settle(user.id, isIdNumber(call.text('id_number')))
+    if (face) world.log(`to play the face check, open ${url}`)
+    else settle(user.id, isIdNumber(call.text('id_number')))
     return current(user.id)
   })
 

@@ -1,4 +1,6 @@
 import { createHash, hkdfSync } from 'node:crypto'
+import { gzipSync } from 'node:zlib'
+import { blake2b } from '@noble/hashes/blake2.js'
 import { Reply, type Call } from '../http/call'
 import { refuse } from '../http/refusal'
 import type { Routes } from '../http/routes'
@@ -13,14 +15,31 @@ interface Release {
   variant: string
 }
 
-const INSTALLER_SIZE = 255 * 32 * 24
+const BLOCK_SIZE = 255 * 32
+const BLOCKS = 24
+const INSTALLER_SIZE = BLOCK_SIZE * BLOCKS
 
-/** Bytes that differ from version to version and look the same at every start. */
-function installerOf(version: string): Buffer {
-  const parts = Array.from({ length: 24 }, (_, part) =>
-    Buffer.from(hkdfSync('sha256', version, '', `installer/${part}`, 255 * 32)),
+/** Bytes that look the same at every start. Every sixth block differs from version to version. */
+const blocksOf = (version: string) =>
+  Array.from({ length: BLOCKS }, (_, block) =>
+    Buffer.from(hkdfSync('sha256', block % 6 ? 'shared' : version, '', `installer/${block}`, BLOCK_SIZE)),
   )
-  return Buffer.concat(parts, INSTALLER_SIZE)
+
+const installerOf = (version: string) => Buffer.concat(blocksOf(version))
+
+/** By comparing two of these an updater finds the blocks that it has already. */
+function blockMapOf(version: string): Buffer {
+  const blocks = blocksOf(version)
+  const sizes = blocks.map(({ length }) => length)
+  const checksums = blocks.map((block) => Buffer.from(blake2b(block, { dkLen: 18 })).toString('base64'))
+  return gzipSync(JSON.stringify({ version: '2', files: [{ name: 'file', offset: 0, sizes, checksums }] }))
+}
+
+/** The installer of any version, or its block map. */
+function releaseFile(name: string): Buffer {
+  const [, version, isMap] = /^vostrala-(.+)\.(?:exe|zip|AppImage)(\.blockmap)?$/.exec(name) ?? []
+  if (!version) return refuse(404, 'not_found', '文件不存在')
+  return isMap ? blockMapOf(version) : installerOf(version)
 }
 
 function isNewer(version: string, than: string): boolean {
@@ -90,11 +109,7 @@ export function createReleases(api: Routes) {
     const file = call.param('file')
     const { version, variant } = release
     const description = /^latest(-mac|-linux)?(-arm64)?\.yml$/.exec(file)
-    if (!description) {
-      return file.startsWith('vostrala-') && !file.endsWith('.blockmap')
-        ? sendBytes(call, installerOf(version))
-        : refuse(404, 'not_found', '文件不存在')
-    }
+    if (!description) return sendBytes(call, releaseFile(file))
     const platform = description[1] === '-mac' ? 'macos' : description[1] ? 'linux' : 'windows'
     const name = fileOf(platform, version)
     const sha512 = createHash('sha512').update(installerOf(version)).digest('base64')
@@ -115,7 +130,7 @@ export function createReleases(api: Routes) {
   api.open('GET /public/client/dl/{file}', (call) =>
     call.param('file') === 'system-components.zip'
       ? sendBytes(call, EMPTY_ZIP)
-      : sendBytes(call, installerOf(release.version)),
+      : sendBytes(call, releaseFile(call.param('file'))),
   )
 
   api.open('GET /public/client/system-components', (call) => ({
@@ -125,6 +140,7 @@ export function createReleases(api: Routes) {
   }))
 
   return {
+    file: releaseFile,
     publish(next: Partial<Release>) {
       release = { ...release, ...next }
     },

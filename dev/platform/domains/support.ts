@@ -113,6 +113,8 @@ export function createSupport(world: World, api: Routes) {
   })
 
   return {
+    /** Clients find it when they next ask. */
+    announce: (notice: World['announcements'][number]) => void world.announcements.push(notice),
     /** The support staff writes. */
     reply(ticketId: number, body: string) {
       const ticket = world.supportTickets.find((entry) => entry.id === ticketId)

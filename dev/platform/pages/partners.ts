@@ -57,20 +57,18 @@ function cloud(): Record<string, Routes> {
   }
 }
 
+const gatewayHost = new URL(addresses.paymentGateway).hostname
+
 /** The hosts that a client's resolver has to lead to this server. */
 export const platformHosts: string[] = [
   new URL(addresses.apiOrigin).hostname,
-  ...addresses.checkoutHosts,
+  gatewayHost,
   addresses.cloudPanelHost,
   addresses.cloudGameDomain,
   addresses.cloudAssetHost,
 ]
 
 export function partnerRoutes(world: World, orders: Orders): (hostname: string) => Routes | null {
-  const checkout = gateway(world, orders)
-  const partners = {
-    ...Object.fromEntries(addresses.checkoutHosts.map((host) => [host, checkout])),
-    ...cloud(),
-  }
+  const partners = { [gatewayHost]: gateway(world, orders), ...cloud() }
   return (hostname) => partners[hostname] ?? null
 }
