@@ -81,7 +81,9 @@ function readRecord(values: Map<string, string>, resourceDir: string, { appId, p
       'program identifier',
       (text) => first(/^(\S{1,256})/)(text) === BUNDLE_PROGRAM,
     ),
-    program_identifier_mode: read('program identifier', first(/\(mode: (\d{1,3})\)$/)),
+    program_identifier_mode: read('program identifier', (text) =>
+      whole(first(/\(mode: (\d{1,3})\)$/)(text) ?? ''),
+    ),
     parent_bundle_matches: read('parent bundle identifier', (text) => text === appId),
     parent_bundle_version: read('parent bundle version', first(/^([\w.+-]{1,32})$/)),
     btm_uuid_digest: read('BTM uuid', (text) =>

@@ -60,7 +60,7 @@ test('reads what launchd knows, and only what names nobody', async () => {
     program_matches_bundle: true,
     program_location: 'applications',
     program_identifier_matches_bundle_program: true,
-    program_identifier_mode: '2',
+    program_identifier_mode: 2,
     parent_bundle_matches: true,
   })
 })

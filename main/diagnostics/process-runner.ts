@@ -38,6 +38,8 @@ export const runProcess: ProcessRunner = (file, args, { onSpawn, ...options }) =
         { ...options, encoding: 'utf8', windowsHide: true },
         (error, stdout, stderr) => resolve({ error, stdout, stderr }),
       )
+      // Nothing is ever sent, and some of Windows' tools don't end before their input does.
+      child.stdin?.end()
       onSpawn?.(child.pid)
     } catch (error) {
       // Some refusals of the system (EPERM by a virus scanner) are thrown instead of reported.

@@ -7,6 +7,7 @@ test('takes the first four different relays that can be probed', () => {
     'tcp://no-port.example',
     'tcp://under_score.example:1',
     'nonsense',
+    'ws://no-port.example\\path',
     'wss://r1.example:443/path',
     'tcp://r1.example:11010',
     'tcp://r1.example:11010',

@@ -15,7 +15,7 @@ function parseEndpoint(text: string): RelayEndpoint | null {
   if (transport !== 'tcp' && transport !== 'udp' && transport !== 'ws' && transport !== 'wss') return null
   const host = url.hostname.replace(/^\[(.*)\]$/, '$1')
   // The parser swallows a port that is the web scheme's own, even where the text names it.
-  const port = Number(url.port || new URL(text.replace(/^wss?:/i, 'tcp:')).port)
+  const port = Number(url.port || (/^[^/]*\/\/[^/?#]*:(80|443)(?:[/?#]|$)/.exec(text)?.[1] ?? 0))
   if (!/^[a-z0-9.:-]{1,253}$/i.test(host) || port < 1) return null
   return { transport, host, port }
 }

@@ -4,7 +4,7 @@ import type { CommandTraces } from './command-trace'
 import { errorCodeOf } from './error-code'
 import type { ProcessRunner } from './process-runner'
 
-export type ServiceSnapshot = Record<string, unknown>
+export type WindowsServiceSnapshot = Record<string, unknown>
 
 interface Machine {
   platform: NodeJS.Platform
@@ -27,7 +27,7 @@ const STATES = [
 ]
 const DOES_NOT_EXIST = 1060
 
-function serviceQueryFailure(error: unknown, signal: AbortSignal): ServiceSnapshot {
+function serviceQueryFailure(error: unknown, signal: AbortSignal): WindowsServiceSnapshot {
   const code = errorCodeOf(error)
   return {
     status: signal.aborted ? 'cancelled' : 'unavailable',
@@ -43,7 +43,7 @@ function readNumber(output: string, key: string, radix = 10): number | null {
   return Number.isNaN(value) ? null : value
 }
 
-function readState(output: string): ServiceSnapshot {
+function readState(output: string): WindowsServiceSnapshot {
   const code = readNumber(output, 'STATE')
   const state = code === null ? undefined : STATES[code]
   const pid = readNumber(output, 'PID')
@@ -61,7 +61,7 @@ function readState(output: string): ServiceSnapshot {
   }
 }
 
-function readConfig(output: string): ServiceSnapshot {
+function readConfig(output: string): WindowsServiceSnapshot {
   const startMode = readNumber(output, 'START_TYPE')
   const serviceType = readNumber(output, 'TYPE', 16)
   if (startMode === null || serviceType === null) return { status: 'decode_failed' }
@@ -69,12 +69,16 @@ function readConfig(output: string): ServiceSnapshot {
 }
 
 /** What the system's own tool knows of both editions' services; it can't tell who installed them. */
-async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primary: ServiceSnapshot) {
+async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primary: WindowsServiceSnapshot) {
   if (signal.aborted) return { status: 'cancelled', primary_query: primary }
   const observedAt = new Date().toISOString()
   const sc = path.win32.join(machine.env.SystemRoot || 'C:\\Windows', 'System32', 'sc.exe')
 
-  async function query(verb: 'queryex' | 'qc', service: string, read: (output: string) => ServiceSnapshot) {
+  async function query(
+    verb: 'queryex' | 'qc',
+    service: string,
+    read: (output: string) => WindowsServiceSnapshot,
+  ) {
     const { error, stdout } = await machine.run(sc, [verb, service], {
       timeout: 2000,
       maxBuffer: 8192,
@@ -87,7 +91,7 @@ async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primar
   }
 
   const services = await Promise.all(
-    SERVICES.map(async (name): Promise<ServiceSnapshot> => {
+    SERVICES.map(async (name): Promise<WindowsServiceSnapshot> => {
       const [state, config] = await Promise.all([
         query('queryex', name, readState),
         query('qc', name, readConfig),
@@ -108,7 +112,10 @@ async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primar
 }
 
 /** The helper's service as Windows sees it: asked of the helper program itself, else of the system's tool. */
-export async function windowsServiceState(signal: AbortSignal, machine: Machine): Promise<ServiceSnapshot> {
+export async function windowsServiceState(
+  signal: AbortSignal,
+  machine: Machine,
+): Promise<WindowsServiceSnapshot> {
   if (machine.platform !== 'win32') return { status: 'unsupported' }
   if (signal.aborted) return { status: 'cancelled' }
   const { error, stdout } = await machine.traces.spawnTracedHelperCommand(

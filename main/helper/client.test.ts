@@ -1,8 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import { HelperClient } from './client'
 import { requiredHelperMethods } from './protocol'
@@ -37,8 +38,10 @@ const frame = (value: unknown) => `${JSON.stringify(value)}\n`
 /** Sends the pieces one by one, as a slow pipe would. */
 async function trickle(socket: Socket, ...pieces: (string | Buffer)[]) {
   for (const piece of pieces) {
-    socket.write(piece)
-    await new Promise((resolve) => setTimeout(resolve, 10))
+    await new Promise((written) => socket.write(piece, written))
+    // Between these two the event loop reads its sockets once.
+    await setImmediate()
+    await setImmediate()
   }
 }
 
@@ -68,12 +71,13 @@ test('reads its replies out of whatever else the stream carries', async () => {
 
 test('drops a reply that comes too late and never uses an id twice', async () => {
   const ids: number[] = []
-  let late: (() => void) | null = null
+  let late: (() => void) | undefined
   const address = await listen(({ id, method }, socket) => {
     ids.push(id)
     const reply = () => socket.write(frame({ id, result: method === 'Hello' ? hello : method }))
-    if (method === 'Sample') late = reply
-    else reply()
+    if (method === 'Sample') return void (late = reply)
+    if (method === 'Status') late?.()
+    reply()
   })
   const client = new HelperClient()
   cleanUps.push(client.close)
@@ -82,7 +86,6 @@ test('drops a reply that comes too late and never uses an id twice', async () =>
     message: 'helper 的 Sample 超时',
     code: 'ETIMEDOUT',
   })
-  late!()
   await expect(client.call('Status')).resolves.toBe('Status')
   await client.open(address)
   expect(ids).toEqual([1, 2, 3, 4])

@@ -1,11 +1,15 @@
 import { connect, type Socket } from 'node:net'
 import { isRecord, isText } from '../ipc/read'
 import {
-  isHelperHello,
   missingMethods,
+  readHello,
   type HelperAddress,
+  type HelperEvent,
   type HelperHello,
+  type HelperMethod,
   type HelperPurpose,
+  type HelperRequest,
+  type HelperResponse,
 } from './protocol'
 
 interface PendingCall {
@@ -44,7 +48,7 @@ export class HelperClient {
   tooOld = () => this.#hello !== null && missingMethods(this.#hello).length > 0
 
   /** The helper of the current connection knows this method. */
-  offers = (method: string) => this.#hello?.methods.includes(method) === true
+  offers = (method: HelperMethod) => this.#hello?.methods.includes(method) === true
 
   async open(
     address: HelperAddress,
@@ -62,9 +66,9 @@ export class HelperClient {
         ...(address.token && { token: address.token }),
         ...(purpose && { purpose }),
       }
-      const hello = await this.call('Hello', params, timeLeft(CALL_TIMEOUT))
+      const hello = readHello(await this.call('Hello', params, timeLeft(CALL_TIMEOUT)))
       if (this.#socket !== socket) throw failure('helper 连接断开')
-      if (!isHelperHello(hello)) throw failure('helper 的握手内容无效', 'MALFORMED_HELLO')
+      if (!hello) throw failure('helper 的握手内容无效', 'MALFORMED_HELLO')
       this.#hello = hello
       return hello
     } catch (error) {
@@ -74,7 +78,7 @@ export class HelperClient {
     }
   }
 
-  call(method: string, params?: object, timeout = CALL_TIMEOUT): Promise<unknown> {
+  call(method: HelperMethod, params?: object, timeout = CALL_TIMEOUT): Promise<unknown> {
     const socket = this.#socket
     if (!socket) return Promise.reject(failure('helper 没连上'))
     const id = ++this.#lastId
@@ -84,7 +88,8 @@ export class HelperClient {
         reject(failure(`helper 的 ${method} 超时`, 'ETIMEDOUT'))
       }, timeout)
       this.#pending.set(id, { resolve, reject, timer })
-      socket.write(`${JSON.stringify({ id, method, params })}\n`, (error) => {
+      const request: HelperRequest = { id, method, params }
+      socket.write(`${JSON.stringify(request)}\n`, (error) => {
         if (error) this.#take(id)?.reject(error)
       })
     })
@@ -139,10 +144,10 @@ export class HelperClient {
       return
     }
     if (!isRecord(frame)) return
-    if (isText(frame.event)) return this.#listeners.get(frame.event)?.(frame.payload)
-    const call = this.#take(frame.id as number)
-    const { error, result } = frame
-    if (error) call?.reject(failure(String(isRecord(error) ? error.message : error)))
+    const { event, payload, id, result, error } = frame as Partial<HelperEvent & HelperResponse>
+    if (isText(event)) return this.#listeners.get(event)?.(payload)
+    const call = this.#take(id ?? 0)
+    if (error) call?.reject(failure(error.message ?? String(error)))
     else call?.resolve(result)
   }
 

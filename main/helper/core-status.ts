@@ -1,3 +1,5 @@
+import { isRecord, isText } from '../ipc/read'
+
 /** The net core as the helper service reports it. */
 export interface CoreStatus {
   broadcastRelay?: unknown
@@ -52,7 +54,65 @@ export interface CoreHost {
   ): Promise<CoreStatus>
   stopCore(target?: StopTarget): Promise<void>
   updateConnectors(add: string[], remove: string[]): Promise<CoreStatus | null>
-  sampleCore(): Promise<{ status: CoreStatus; peers: CorePeerRow[] } | null>
+  /** Null without a helper; `peers` is null when the table can't be read. */
+  sampleCore(): Promise<{ status: CoreStatus; peers: CorePeerRow[] | null } | null>
   available(): boolean
-  helperBuild(): string | null
+  /** Empty without a connection. */
+  helperBuild(): string
+}
+
+const text = (value: unknown) => (isText(value) ? value : undefined)
+const integer = (value: unknown) => (Number.isSafeInteger(value) ? (value as number) : 0)
+const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isText) : [])
+
+/** An exit that belongs to an earlier start says nothing about this one. */
+export function normalizeCoreStatus(reply: unknown): CoreStatus {
+  const status = isRecord(reply) ? reply : {}
+  const { exit } = status
+  return {
+    broadcastRelay: status.broadcast_relay,
+    running: status.running === true,
+    pid: integer(status.pid),
+    tail: texts(status.tail),
+    rpcPort: integer(status.rpc_port),
+    jobError: text(status.job_error) ?? '',
+    argv: texts(status.argv),
+    attemptId: text(status.attempt_id),
+    instanceId: text(status.instance_id),
+    ...(isRecord(exit) &&
+      text(exit.attempt_id) === text(status.attempt_id) && {
+        exit: {
+          attemptId: text(exit.attempt_id),
+          pid: integer(exit.pid),
+          reason: text(exit.reason) ?? '',
+          exitCode: Number.isSafeInteger(exit.exit_code) ? (exit.exit_code as number) : null,
+          requested: exit.requested === true,
+          at: text(exit.at) ?? '',
+        },
+      }),
+  }
+}
+
+const PEER_FIELDS = [
+  'id',
+  'ipv4',
+  'hostname',
+  'lat_ms',
+  'loss_rate',
+  'cost',
+  'nat_type',
+  'rx_bytes',
+  'tx_bytes',
+] as const
+
+/** The core prints the table either plainly or inside one result; null when it is neither. */
+export function readPeerRows(reply: unknown): CorePeerRow[] | null {
+  const table: unknown = Array.isArray(reply) && isRecord(reply[0]) ? (reply[0].result ?? reply) : reply
+  if (!Array.isArray(table) || !table.every(isRecord)) return null
+  return table.map(
+    (row) =>
+      Object.fromEntries(
+        PEER_FIELDS.map((field) => [field, String(row[field] ?? '')]),
+      ) as unknown as CorePeerRow,
+  )
 }

@@ -1,7 +1,7 @@
 import { errorCodeOf } from '../diagnostics/error-code'
-import { isRecord, isText } from '../ipc/read'
+import { isRecord } from '../ipc/read'
 import type { Clock } from './clock'
-import type { CoreHost, CorePeerRow, CoreStatus, StopTarget } from './core-status'
+import { normalizeCoreStatus, readPeerRows, type CoreHost, type StopTarget } from './core-status'
 import type { HelperLifecycle } from './lifecycle'
 import type { HelperLink } from './link'
 import type { HelperHello } from './protocol'
@@ -16,63 +16,6 @@ interface Deps {
 
 const STOP_TIMEOUT = 45_000
 const STOP_WINDOW = 4000
-
-const text = (value: unknown) => (isText(value) ? value : undefined)
-const integer = (value: unknown) => (Number.isSafeInteger(value) ? (value as number) : 0)
-const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isText) : [])
-
-/** An exit that belongs to an earlier start says nothing about this one. */
-function normalizeCoreStatus(status: unknown): CoreStatus {
-  // Taken for a core that doesn't run, this would cost a room that works.
-  if (!isRecord(status)) throw new Error('组网核心的状态无法读取')
-  const { exit } = status
-  return {
-    broadcastRelay: status.broadcast_relay,
-    running: status.running === true,
-    pid: integer(status.pid),
-    tail: texts(status.tail),
-    rpcPort: integer(status.rpc_port),
-    jobError: text(status.job_error) ?? '',
-    argv: texts(status.argv),
-    attemptId: text(status.attempt_id),
-    instanceId: text(status.instance_id),
-    ...(isRecord(exit) &&
-      text(exit.attempt_id) === text(status.attempt_id) && {
-        exit: {
-          attemptId: text(exit.attempt_id),
-          pid: integer(exit.pid),
-          reason: text(exit.reason) ?? '',
-          exitCode: Number.isSafeInteger(exit.exit_code) ? (exit.exit_code as number) : null,
-          requested: exit.requested === true,
-          at: text(exit.at) ?? '',
-        },
-      }),
-  }
-}
-
-const PEER_FIELDS = [
-  'id',
-  'ipv4',
-  'hostname',
-  'lat_ms',
-  'loss_rate',
-  'cost',
-  'nat_type',
-  'rx_bytes',
-  'tx_bytes',
-] as const
-
-/** The core prints the table either plainly or inside one result; null when it is neither. */
-function readPeerRows(reply: unknown): CorePeerRow[] | null {
-  const table: unknown = Array.isArray(reply) && isRecord(reply[0]) ? (reply[0].result ?? reply) : reply
-  if (!Array.isArray(table) || !table.every(isRecord)) return null
-  return table.map(
-    (row) =>
-      Object.fromEntries(
-        PEER_FIELDS.map((field) => [field, String(row[field] ?? '')]),
-      ) as unknown as CorePeerRow,
-  )
-}
 
 /** Starts, changes, samples and stops the one net core of this machine. */
 export function createCoreControl({ link, ensure, requireConnection, lifecycle, clock }: Deps) {
@@ -108,7 +51,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
   const host: CoreHost = {
     available: () => client.connected(),
 
-    helperBuild: () => client.info()?.build || null,
+    helperBuild: () => client.info()?.build ?? '',
 
     async startCore(provider, config, rung, randomizePort, latencyFirst, extraArgs = []) {
       await requireConnection()
@@ -169,17 +112,13 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
 
     async sampleCore() {
       if (!(await ensure(false))) return null
-      let reply: unknown
-      try {
-        reply = await client.call('Sample')
-      } catch (error) {
+      const reply = await client.call('Sample').catch((error: unknown) => {
+        // The next sample then starts with a fresh connection.
         client.close()
         throw error
-      }
-      const status = normalizeCoreStatus(isRecord(reply) ? reply.status : null)
-      const peers = readPeerRows(isRecord(reply) ? reply.peers : null)
-      if (!peers && status.running) throw new Error('组网核心的成员列表无法读取')
-      return { status, peers: peers ?? [] }
+      })
+      const { status, peers } = isRecord(reply) ? reply : ({} as Record<string, unknown>)
+      return { status: normalizeCoreStatus(status), peers: readPeerRows(peers) }
     },
   }
   return { ...host, coreJobError: () => jobError }

@@ -4,6 +4,10 @@ import { createFastClock } from '../../dev/helper/fast-clock'
 import { createHelperLifecycle } from './lifecycle'
 import { createHelperManager, type HelperManager } from './manager'
 
+// Real sockets and files, on a machine that may be busy.
+const PATIENCE = 30_000
+vi.setConfig({ testTimeout: PATIENCE })
+
 let helper: DevHelper
 let manager: HelperManager
 
@@ -11,7 +15,7 @@ beforeEach(async () => {
   helper = await startHelper()
   manager = createHelperManager({
     platform: 'win32',
-    version: '1.0.0',
+    appVersion: '1.0.0',
     address: { endpoint: helper.env.VSL_DEV_HELPER_ENDPOINT!, token: helper.env.VSL_DEV_HELPER_TOKEN },
     isDevSession: true,
     lifecycle: createHelperLifecycle(),
@@ -40,7 +44,7 @@ test('a cancelled run ends at once, with the reason of who cancelled it', async 
   const controller = new AbortController()
   helper.script.fail('DeepBegin', 'hang')
   const run = expect(manager.deepDiagnostics('', false, controller.signal)).rejects.toThrow('已取消')
-  await vi.waitFor(() => expect(helper.script.calls).toHaveLength(1))
+  await vi.waitFor(() => expect(helper.script.calls).toHaveLength(1), PATIENCE)
   controller.abort(new Error('已取消'))
   await run
 })

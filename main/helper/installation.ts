@@ -7,7 +7,7 @@ export type RepairProgress = (event: RepairProgressEvent) => void
 /** How far the client may go on this system to get a helper that answers. */
 export interface Installation {
   /** Only an activating connect may act on the system: wait for a service, register a daemon. */
-  connect(activate: boolean, budget?: number): Promise<boolean>
+  doConnect(activate: boolean, budget?: number): Promise<boolean>
   /** `connecting` is the connect in flight; a repair has to see it end. */
   repair?(connecting: Promise<unknown> | null, onProgress?: RepairProgress): Promise<RepairResult>
   /** What keeps the helper away, when the system says so. */
@@ -21,5 +21,5 @@ export interface Installation {
 
 /** Where the client only ever connects. */
 export const createForeignInstallation = (link: HelperLink): Installation => ({
-  connect: async (_activate, budget) => link.client.connected() || (await link.tryOpen(budget)),
+  doConnect: async (_activate, budget) => link.client.connected() || (await link.tryOpen(budget)),
 })

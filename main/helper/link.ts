@@ -7,7 +7,7 @@ import type { HelperAddress } from './protocol'
 interface Deps {
   address: HelperAddress
   /** The client's own version, which the helper's build is held against. */
-  version: string
+  appVersion: string
   /** A developer's helper, whose build never matters. */
   isDevSession: boolean
   /** The helper's status texts while it prepares the machine. */
@@ -21,7 +21,7 @@ export const OPEN_BUDGET = 8000
 export type HelperLink = ReturnType<typeof createHelperLink>
 
 /** The main process's one long-lived connection, and what the last helper on it was like. */
-export function createHelperLink({ address, version, isDevSession, onProgress, lifecycle, clock }: Deps) {
+export function createHelperLink({ address, appVersion, isDevSession, onProgress, lifecycle, clock }: Deps) {
   const client = new HelperClient({
     progress: (payload) => {
       const step = (payload as { step?: unknown } | null | undefined)?.step
@@ -32,22 +32,20 @@ export function createHelperLink({ address, version, isDevSession, onProgress, l
   const link = {
     client,
     address,
-    version,
+    appVersion,
     /** The last helper lacked a method that this client needs. */
     incompatible: false,
     remoteBuild: '',
     /** The client installs this helper from its own files, so nothing but its own build will do. */
-    isBundled: false,
+    isMacDaemon: false,
     /** Where nothing can be repaired, this is what the user reads. */
     connectionError: '组网服务未连接，请重新安装客户端以修复服务',
     /** A repair found the installation's folder unsafe; only a new installation helps. */
-    reinstallRequired: null as RepairResult | null,
-    /** The user said no to the administrator prompt. Asked for by itself, it would come back every few seconds. */
-    isRepairDeclined: false,
+    windowsReinstallRequired: null as RepairResult | null,
 
-    outdated(): boolean {
-      if (isDevSession || !version || version === link.remoteBuild) return false
-      return link.isBundled || (link.remoteBuild !== '' && link.remoteBuild !== 'dev')
+    helperOutdated(): boolean {
+      if (isDevSession || !appVersion || appVersion === link.remoteBuild) return false
+      return link.isMacDaemon || (link.remoteBuild !== '' && link.remoteBuild !== 'dev')
     },
 
     forgetHelper() {
@@ -59,7 +57,7 @@ export function createHelperLink({ address, version, isDevSession, onProgress, l
       const startedAt = performance.now()
       try {
         const hello = await client.open(address, { budget })
-        link.remoteBuild = hello.build
+        link.remoteBuild = hello.build ?? ''
         link.incompatible = client.tooOld()
       } catch (error) {
         lifecycle.recordHelperLifecycle('connect', startedAt, 'connect_or_handshake_failed', error)
@@ -71,8 +69,7 @@ export function createHelperLink({ address, version, isDevSession, onProgress, l
         client.close()
         return false
       }
-      link.reinstallRequired = null
-      link.isRepairDeclined = false
+      link.windowsReinstallRequired = null
       lifecycle.recordHelperLifecycle('connect', startedAt, 'handshake_verified')
       return true
     },

@@ -10,12 +10,12 @@ import type { HelperLifecycle } from './lifecycle'
 import { createHelperLink, type HelperLink } from './link'
 import { createPreparation } from './preparation'
 import { probeHelper } from './probe'
-import type { HelperAddress } from './protocol'
+import { repairCommandMethods, type HelperAddress } from './protocol'
 import { createRoomNetwork } from './room-network'
 
 export interface HelperManagerDeps {
   platform: NodeJS.Platform
-  version: string
+  appVersion: string
   address: HelperAddress
   /** A developer's helper: the client connects to it and does nothing else about it. */
   isDevSession: boolean
@@ -25,28 +25,22 @@ export interface HelperManagerDeps {
   clock?: Clock
 }
 
-const REPAIR_COMMANDS = [
-  'RepairCommandPrepare',
-  'RepairCommandStart',
-  'RepairCommandRead',
-  'RepairCommandCancel',
-]
-
 export type HelperManager = ReturnType<typeof createHelperManager>
 
 /** The client's side of the helper service. Everything in the main process that needs the service comes here. */
 export function createHelperManager(deps: HelperManagerDeps) {
-  const { platform, version, address, isDevSession, lifecycle, clock = systemClock } = deps
+  const { platform, appVersion, address, isDevSession, lifecycle, clock = systemClock } = deps
   const link = createHelperLink({
     address,
-    version,
+    appVersion,
     isDevSession,
     onProgress: (text) => preparation.onProgress(text),
     lifecycle,
     clock,
   })
   const installation = (!isDevSession && deps.install?.(link)) || createForeignInstallation(link)
-  let connecting: { isActivating: boolean; done: Promise<boolean> } | null = null
+  const canRepair = installation.repair !== undefined
+  let connecting: { activating: boolean; done: Promise<boolean> } | null = null
   let repairing: Promise<RepairResult> | null = null
 
   /** One connect at a time. Who may act on the system doesn't settle for the result of one that may not. */
@@ -58,13 +52,13 @@ export function createHelperManager(deps: HelperManagerDeps) {
       }
       const shared = connecting!
       const result = await shared.done
-      if (!activate || shared.isActivating) return result
+      if (!activate || shared.activating) return result
     }
     const startedAt = performance.now()
     const own = {
-      isActivating: activate,
+      activating: activate,
       done: installation
-        .connect(activate, budget)
+        .doConnect(activate, budget)
         .catch((error: unknown) => {
           lifecycle.recordHelperLifecycle('connect', startedAt, 'connect_or_handshake_failed', error)
           return false
@@ -87,7 +81,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
     if (isDevSession) return finding('开发 Helper 连接失败，请重新运行 dev:client', false)
     const blocked = installation.blockedBy?.()
     if (blocked) return blocked
-    if (!installation.repair) return finding(link.connectionError, false)
+    if (!canRepair) return finding(link.connectionError, false)
     return link.incompatible
       ? finding('组网服务版本过旧，点击「修复组网服务」更新', true)
       : finding('组网服务未运行，点击「修复组网服务」重新安装', true)
@@ -100,7 +94,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
   async function repairService(onProgress?: RepairProgress): Promise<RepairResult> {
     if (!installation.repair)
       return { ok: false, stage: 'client', message: '当前系统不支持在客户端里修复组网服务，请重新安装客户端' }
-    if (link.reinstallRequired) return link.reinstallRequired
+    if (link.windowsReinstallRequired) return link.windowsReinstallRequired
     repairing ??= installation.repair(connecting?.done ?? null, onProgress).finally(() => {
       repairing = null
     })
@@ -113,7 +107,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
     ensure,
     unavailable,
     repairService,
-    repairsItself: platform === 'win32' && installation.repair !== undefined,
+    repairsItself: platform === 'win32' && canRepair,
   })
   const core = createCoreControl({ link, ensure, requireConnection, lifecycle, clock })
 
@@ -132,10 +126,11 @@ export function createHelperManager(deps: HelperManagerDeps) {
 
     repairService,
 
-    probeService: () => probeHelper(address, { version, platform }),
+    probeService: () => probeHelper(address, { version: appVersion, platform }),
 
-    async repairCommand(method: string, params: object): Promise<unknown> {
-      if (!REPAIR_COMMANDS.includes(method)) throw new Error('无效的命令接口')
+    async repairCommand(name: string, params: object): Promise<unknown> {
+      const method = repairCommandMethods.find((known) => known === name)
+      if (!method) throw new Error('无效的命令接口')
       if (!(await ensure(false))) throw new Error('组网服务未连接，无法执行管理员命令')
       if (!link.client.offers(method)) throw new Error('当前组网组件尚不支持 AI 命令执行')
       return link.client.call(method, params)

@@ -18,12 +18,13 @@ interface Deps {
 const SATISFY_TIMEOUT = 60_000
 const NEEDS_APPROVAL = 'needs_system_approval'
 
-type Progress = (text: string) => void
-
 /** Makes this machine ready for a room's network: a helper that answers, and what the lease asks of the system. */
 export function createPreparation(deps: Deps) {
   const { link, installation, ensure, unavailable } = deps
-  let current: { onProgress: Progress; cancel: () => void } | null = null
+  let preparationProgress: ((text: string) => void) | null = null
+  let preparationCancelled = false
+  /** A room tries again every few seconds, and the administrator prompt would come back each time. */
+  let repairDeclined = false
   /** What the helper itself could not do before the user allows it. */
   let awaitingApproval: Record<string, unknown> | null = null
 
@@ -32,49 +33,40 @@ export function createPreparation(deps: Deps) {
       ? readFindings(await link.client.call('Diagnose', { requirements }))
       : [unavailable()]
 
-  async function prepare(
-    requirements: Record<string, unknown>,
-    onProgress: Progress,
-    cancelled: AbortSignal,
-  ): Promise<OverlayFinding[]> {
+  /** Null once a helper answers, else why none does. */
+  async function reachHelper(onProgress: (text: string) => void): Promise<OverlayFinding | null> {
     onProgress('正在连接组网服务')
-    if (!(await ensure(true))) {
-      const mayRepair = deps.repairsItself && !link.isRepairDeclined && !link.reinstallRequired
-      if (!mayRepair || cancelled.aborted) return [unavailable()]
-      onProgress('正在修复组网服务')
-      const repaired = await deps.repairService()
-      if (!repaired.ok) {
-        const message = repaired.message ?? unavailable().message
-        return [{ code: 'helper_unavailable', severity: 'error', message, fixable: !repaired.cancelled }]
-      }
-      if (!(await ensure(true))) return [unavailable()]
-    }
-    cancelled.throwIfAborted()
-    onProgress('正在检查本机网络环境')
-    const findings = readFindings(await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT))
-    awaitingApproval = findings.some(({ code }) => code === NEEDS_APPROVAL) ? requirements : null
-    return findings
+    if (await ensure(true)) return null
+    if (!deps.repairsItself || preparationCancelled || repairDeclined || link.windowsReinstallRequired)
+      return unavailable()
+    onProgress('正在修复组网服务')
+    const { ok, cancelled = false, message = unavailable().message } = await deps.repairService()
+    // A no that was meant for a room which is gone says nothing about the next one.
+    repairDeclined = cancelled && !preparationCancelled
+    if (!ok) return { code: 'helper_unavailable', severity: 'error', message, fixable: !cancelled }
+    return (await ensure(true)) ? null : unavailable()
   }
 
   const host = {
-    /** Whoever waits for the preparation goes on at once; what it has begun in the system ends by itself. */
+    /** The room changes, is left, or the user asks for a repair. What the system has already begun runs to its end. */
     cancelPreparation() {
-      link.isRepairDeclined = false
-      current?.cancel()
+      preparationCancelled = true
+      repairDeclined = false
       installation.cancelWait?.()
     },
 
     async satisfy(requirements, onProgress) {
-      const cancelling = new AbortController()
-      const cancelled = new Promise<OverlayFinding[]>((resolve) => {
-        cancelling.signal.addEventListener('abort', () => resolve([unavailable()]))
-      })
-      const preparation = { onProgress, cancel: () => cancelling.abort() }
-      current = preparation
+      preparationCancelled = false
+      preparationProgress = onProgress
       try {
-        return await Promise.race([prepare(requirements, onProgress, cancelling.signal), cancelled])
+        const obstacle = await reachHelper(onProgress)
+        if (obstacle) return [obstacle]
+        onProgress('正在检查本机网络环境')
+        const findings = readFindings(await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT))
+        awaitingApproval = findings.some(({ code }) => code === NEEDS_APPROVAL) ? requirements : null
+        return findings
       } finally {
-        if (current === preparation) current = null
+        if (preparationProgress === onProgress) preparationProgress = null
       }
     },
 
@@ -90,5 +82,5 @@ export function createPreparation(deps: Deps) {
   } satisfies Partial<OverlayHost>
 
   /** `onProgress` takes the helper's own words while it works. */
-  return { host, onProgress: (text: string) => current?.onProgress(text) }
+  return { host, onProgress: (text: string) => preparationProgress?.(text) }
 }

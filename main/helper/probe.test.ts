@@ -6,6 +6,10 @@ let helper: DevHelper | undefined
 afterEach(() => helper?.stop())
 
 const expected = { version: '1.0.0', platform: process.platform }
+const addressOf = ({ env }: DevHelper) => ({
+  endpoint: env.VSL_DEV_HELPER_ENDPOINT!,
+  token: env.VSL_DEV_HELPER_TOKEN,
+})
 
 test.each<[string, (script: DevHelper['script']) => void, object]>([
   ['the right one', () => {}, { status: 'available', reason: 'hello_verified', version: '1.0.0' }],
@@ -30,16 +34,30 @@ test.each<[string, (script: DevHelper['script']) => void, object]>([
     { status: 'unavailable', reason: 'malformed_hello' },
   ],
   [
-    'one that never answers',
-    (script) => script.fail('Hello', 'hang'),
-    { status: 'unknown', reason: 'probe_timeout' },
+    'one that names no build',
+    ({ hello }) => (hello.build = undefined as never),
+    { status: 'unavailable', reason: 'malformed_hello' },
+  ],
+  [
+    'one of another system',
+    ({ hello }) => (hello.platform = 'plan9'),
+    { status: 'unavailable', reason: 'platform_mismatch' },
   ],
   ['one that refuses', (script) => script.fail('Hello', { error: '不' }), { reason: 'probe_failed' }],
 ])('tells %s', async (_case, prepare, record) => {
   helper = await startHelper({ build: '1.0.0' })
   prepare(helper.script)
-  const address = { endpoint: helper.env.VSL_DEV_HELPER_ENDPOINT!, token: helper.env.VSL_DEV_HELPER_TOKEN }
-  await expect(probeHelper(address, expected, 300)).resolves.toMatchObject(record)
+  await expect(probeHelper(addressOf(helper), expected, 60_000)).resolves.toMatchObject(record)
+})
+
+test('gives up on one that never answers', async () => {
+  helper = await startHelper()
+  helper.script.fail('Hello', 'hang')
+  await expect(probeHelper(addressOf(helper), expected, 20)).resolves.toMatchObject({
+    status: 'unknown',
+    reason: 'probe_timeout',
+    budget_ms: 20,
+  })
 })
 
 test('tells that there is none', async () => {

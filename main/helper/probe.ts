@@ -29,8 +29,9 @@ type Verdict = Pick<HelperProbeRecord, 'status' | 'reason'> & Partial<HelperProb
 
 const PLATFORMS = ['win32', 'darwin', 'linux']
 const BUILD = /^[\w.+-]{1,64}$/
+const MALFORMED: Verdict = { status: 'unavailable', reason: 'malformed_hello' }
 
-function judge(hello: HelperHello, expected: Expected): Pick<HelperProbeRecord, 'status' | 'reason'> {
+function judge(hello: HelperHello, expected: Expected): Verdict {
   if (hello.version !== 1) return { status: 'unavailable', reason: 'protocol_mismatch' }
   if (hello.platform !== expected.platform) return { status: 'unavailable', reason: 'platform_mismatch' }
   if (missingMethods(hello).length > 0) return { status: 'unavailable', reason: 'methods_missing' }
@@ -39,19 +40,21 @@ function judge(hello: HelperHello, expected: Expected): Pick<HelperProbeRecord, 
   return { status: 'available', reason: 'hello_verified' }
 }
 
-function details(hello: HelperHello): Partial<HelperProbeRecord> {
+function describe(hello: HelperHello, expected: Expected): Verdict {
+  const { version, build, platform } = hello
+  if (version === undefined || build === undefined || platform === undefined) return MALFORMED
   const missing = missingMethods(hello)
   return {
-    protocol_version: hello.version,
-    ...(PLATFORMS.includes(hello.platform) && { platform: hello.platform }),
-    ...(BUILD.test(hello.build) && { version: hello.build }),
+    ...judge(hello, expected),
+    protocol_version: version,
+    ...(PLATFORMS.includes(platform) && { platform }),
+    ...(BUILD.test(build) && { version: build }),
     missing_method_count: missing.length,
     missing_methods: missing,
   }
 }
 
 const FAILURES: Record<string, Verdict> = {
-  MALFORMED_HELLO: { status: 'unavailable', reason: 'malformed_hello' },
   ETIMEDOUT: { status: 'unknown', reason: 'probe_timeout' },
   ENOENT: { status: 'unavailable', reason: 'endpoint_missing' },
   ECONNREFUSED: { status: 'unavailable', reason: 'connection_refused' },
@@ -61,9 +64,9 @@ const FAILURES: Record<string, Verdict> = {
 
 function explain(error: unknown): Verdict {
   const code = errorCodeOf(error)
-  if (typeof code !== 'string') return { status: 'unknown', reason: 'probe_failed' }
-  const known = FAILURES[code] ?? { status: 'unknown', reason: 'probe_failed' }
-  return code === 'MALFORMED_HELLO' ? known : { ...known, error_code: code }
+  if (code === 'MALFORMED_HELLO') return MALFORMED
+  const failed: Verdict = { status: 'unknown', reason: 'probe_failed' }
+  return typeof code === 'string' ? { ...(FAILURES[code] ?? failed), error_code: code } : failed
 }
 
 /** Whether a helper of the right kind answers, asked over a connection of its own. Never rejects. */
@@ -77,7 +80,7 @@ export async function probeHelper(
   const client = new HelperClient()
   const attempt = client
     .open(address, { purpose: 'diagnostics', budget })
-    .then((hello): Verdict => ({ ...judge(hello, expected), ...details(hello) }), explain)
+    .then((hello) => describe(hello, expected), explain)
   let timer: NodeJS.Timeout | undefined
   const timeout = new Promise<Verdict>((resolve) => {
     timer = setTimeout(() => resolve({ status: 'unknown', reason: 'probe_timeout' }), budget)

@@ -13,11 +13,7 @@ interface Deps {
 
 const TEST_LIMIT = 110_000
 
-/** Without a count of probes and of what was lost of them, nothing was measured. */
-const readStats = (value: unknown): QualityStats | null =>
-  isRecord(value) && Number.isFinite(value.sent) && Number.isFinite(value.loss_pct)
-    ? (value as unknown as QualityStats)
-    : null
+const readStats = (value: unknown) => (isRecord(value) ? (value as unknown as QualityStats) : null)
 
 function readQuality(reply: unknown): OverlayQuality | null {
   if (!isRecord(reply)) return null

@@ -20,7 +20,7 @@ import { isDeveloperIdSigned, loadSmAppService } from './mac/sm-app-service'
 import { createHelperManager } from './manager'
 import { helperEndpoint } from './protocol'
 import { installerDownloadUrl } from './windows/downloads'
-import { mainEdition, secondEdition } from './windows/editions'
+import { mainEdition, secondEdition, type Edition } from './windows/editions'
 import { isInstallPathFailure } from './windows/install-path'
 import { createWindowsInstallation } from './windows/installation'
 import { bindSystemRepair, repairWindowsHelper } from './windows/repair'
@@ -47,18 +47,20 @@ const isInstalled = (kind: ClientMachine['kind']) => kind === 'production' || ki
 const runSync = (file: string, args: string[]) =>
   execFileSync(file, args, { timeout: 1000, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
 
-/** Both variables or none: a token without its endpoint would go to the installed service. */
-function developerHelper({ kind, env }: ClientMachine) {
+/**
+ * Both variables or none: a token without its endpoint would go to the installed service. A preview counts too, since
+ * that is what a build on a developer's machine runs as.
+ */
+function readDevSession({ kind, env }: ClientMachine) {
   const endpoint = env.VSL_DEV_HELPER_ENDPOINT
   const token = env.VSL_DEV_HELPER_TOKEN
   return !isInstalled(kind) && endpoint && token ? { endpoint, token } : null
 }
 
 /** Where the helper, the net core and their drivers lie. */
-function createResourceDir(machine: ClientMachine): () => string {
+function createResourceDir(machine: ClientMachine, edition: Edition): () => string {
   const { kind, platform, env, appPath, shellResources } = machine
   if (isInstalled(kind) && platform === 'win32') {
-    const edition = kind === 'wandertuft' ? secondEdition : mainEdition
     let found: string | undefined
     return () => (found ??= systemInstallResourcesDir(edition, { env, exists: existsSync, runSync }))
   }
@@ -75,13 +77,13 @@ export function createHelperService(machine: ClientMachine) {
   const clock = systemClock
   const lifecycle = createHelperLifecycle()
   const traces = createCommandTraces(platform, env)
-  const resourceDir = createResourceDir(machine)
-  const logPaths = helperLogPaths({ platform, env, home: homedir() })
-  const developer = developerHelper(machine)
   const edition = kind === 'wandertuft' ? secondEdition : mainEdition
+  const resourceDir = createResourceDir(machine, edition)
+  const logPaths = helperLogPaths({ platform, env, home: homedir() })
+  const devSession = readDevSession(machine)
   const build = { apiOrigin, version, arch, edition }
 
-  const smAppService = developer ? null : loadSmAppService(platform, resourceDir)
+  const smAppService = devSession ? null : loadSmAppService(platform, resourceDir)
   const identity = daemonIdentity(machine.appId)
   const macEvidence = createMacEvidence({
     platform,
@@ -126,9 +128,9 @@ export function createHelperService(machine: ClientMachine) {
   return {
     helperManager: createHelperManager({
       platform,
-      version,
-      address: developer ?? { endpoint: helperEndpoint(platform) },
-      isDevSession: developer !== null,
+      appVersion: version,
+      address: devSession ?? { endpoint: helperEndpoint(platform) },
+      isDevSession: devSession !== null,
       install,
       lifecycle,
     }),

@@ -36,22 +36,22 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
   const { service, plistName, registration, evidence, lifecycle, clock } = deps
   const record = lifecycle.recordHelperLifecycle
 
-  const daemon = {
+  const mac = {
     /** The system waits for the user to allow the daemon. */
-    approvalPending: false,
+    daemonApproval: false,
     /** The daemon files of this very app were registered in this run. */
-    isRegistered: false,
+    bundledDaemonRegistered: false,
     /** Before this time no new registration is tried. */
-    retryAt: -Infinity,
+    daemonRetryAt: -Infinity,
     /** Outlives the operation that began it when the system takes its time. */
     unregistering: null as { operationId: string; done: Promise<NativeResult> } | null,
 
-    readStatus(): number {
+    readDaemonStatus(): number {
       const startedAt = performance.now()
       const status = service.daemonStatus(plistName)
       record('daemon_status', startedAt, 'observed', { status })
-      if (daemon.approvalPending && status === DaemonStatus.Enabled) daemon.retryAt = -Infinity
-      daemon.approvalPending = status === DaemonStatus.RequiresApproval
+      if (mac.daemonApproval && status === DaemonStatus.Enabled) mac.daemonRetryAt = -Infinity
+      mac.daemonApproval = status === DaemonStatus.RequiresApproval
       return status
     },
 
@@ -76,12 +76,12 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
       )
     },
 
-    async install(
+    async installDaemon(
       unregisterFirst: boolean,
       operationId: string = randomUUID(),
       onProgress?: RepairProgress,
     ): Promise<InstallOutcome> {
-      daemon.isRegistered = false
+      mac.bundledDaemonRegistered = false
       if (unregisterFirst && link.client.connected()) {
         const startedAt = performance.now()
         await link.client
@@ -105,7 +105,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     if (errorDomain !== SM_DOMAIN) return false
     if (errorCode === 6) return true
     if (errorCode !== 1) return false
-    const status = daemon.readStatus()
+    const status = mac.readDaemonStatus()
     return status === DaemonStatus.NotRegistered || status === DaemonStatus.NotFound
   }
 
@@ -118,11 +118,11 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     const startedAt = performance.now()
     onProgress?.({ operationId, stage, state: 'running' })
     // The system may still be busy with an earlier one, and a second would only fail.
-    daemon.unregistering ??= {
+    mac.unregistering ??= {
       operationId,
       done: beginUnregister(operationId).catch((error: object) => ({ ...error, ok: false })),
     }
-    const current = daemon.unregistering
+    const current = mac.unregistering
     const waiting = new AbortController()
     const result = await Promise.race([
       current.done,
@@ -134,7 +134,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
       onProgress?.({ operationId, stage, state: 'failed' })
       return { ok: false, operationId, stage, timedOut: true }
     }
-    daemon.unregistering = null
+    mac.unregistering = null
     record('daemon_unregister', startedAt, result.ok ? 'completed' : 'failed', result, {
       operationId: current.operationId,
     })
@@ -144,7 +144,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     }
     // launchd forgets a failing daemon a little later; registered too early, the new one inherits its penalty.
     const deadline = clock.now() + EX_CONFIG_LIMIT
-    while (clock.now() < deadline && (await daemon.failsToSpawn(1200)))
+    while (clock.now() < deadline && (await mac.failsToSpawn(1200)))
       await clock.pause(Math.min(400, Math.max(deadline - clock.now(), 0)))
     onProgress?.({ operationId, stage, state: 'succeeded' })
     return null
@@ -162,22 +162,22 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
       await clock.pause(delay)
       const startedAt = performance.now()
       try {
-        result = service.registerDaemon(plistName)
+        result = { status: DaemonStatus.NotFound, ...service.registerDaemon(plistName) }
       } catch (error) {
         record('daemon_register', startedAt, 'failed', error, { operationId })
         return fail('NATIVE_CALL_FAILED')
       }
-      daemon.approvalPending = result.status === DaemonStatus.RequiresApproval
-      const outcome = daemon.approvalPending ? 'requires_approval' : result.ok ? 'completed' : 'failed'
+      mac.daemonApproval = result.status === DaemonStatus.RequiresApproval
+      const outcome = mac.daemonApproval ? 'requires_approval' : result.ok ? 'completed' : 'failed'
       record('daemon_register', startedAt, outcome, result, { operationId })
-      if (result.ok || daemon.approvalPending) {
-        daemon.isRegistered = true
+      if (result.ok || mac.daemonApproval) {
+        mac.bundledDaemonRegistered = true
         await registration
           ?.registered()
           .catch((error: unknown) =>
             record('daemon_register', startedAt, 'pending_record_write_failed', error, { operationId }),
           )
-        if (daemon.approvalPending) return fail('REQUIRES_APPROVAL', result.errorCode)
+        if (mac.daemonApproval) return fail('REQUIRES_APPROVAL', result.errorCode)
         onProgress?.({ operationId, stage, state: 'succeeded' })
         return { ok: true, operationId }
       }
@@ -186,5 +186,5 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     return fail(result.errorCode, result.errorCode)
   }
 
-  return daemon
+  return mac
 }

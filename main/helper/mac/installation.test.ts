@@ -12,6 +12,9 @@ import { createMacInstallation } from './installation'
 import { createHelperRegistration } from './registration'
 import { DaemonStatus, type NativeResult, type SmAppService } from './sm-app-service'
 
+// Real sockets and files, on a machine that may be busy.
+vi.setConfig({ testTimeout: 30_000 })
+
 const PLIST = 'com.vostrala.client.helper.plist'
 const DOMAIN = 'SMAppServiceErrorDomain'
 const STUCK = { status: 'present', state: 'spawn scheduled', last_exit_code: 78, runs: 1 }
@@ -70,7 +73,7 @@ function manage(system: ReturnType<typeof createSystem>) {
   const clock = createFastClock()
   manager = createHelperManager({
     platform: 'darwin',
-    version: '2.0.0',
+    appVersion: '2.0.0',
     address: { endpoint: helper.env.VSL_DEV_HELPER_ENDPOINT!, token: helper.env.VSL_DEV_HELPER_TOKEN },
     isDevSession: false,
     install: (link) =>
@@ -137,6 +140,25 @@ test('waits for the approval without asking the system again, and goes on once i
   await expect(current.approvalPending()).resolves.toBe(false)
   await expect(current.satisfy({}, () => {})).resolves.toEqual([])
   expect(system.calls).toEqual(['register'])
+})
+
+test('a daemon that never answers is registered twice, then left alone for half a minute', async () => {
+  const system = createSystem(DaemonStatus.NotRegistered)
+  helper.script.fail('Hello', 'drop', Infinity)
+  const { manager: current, clock } = manage(system)
+  const attempt = () => expect(current.settleNicMetric()).rejects.toThrow('组网服务未运行')
+  await attempt()
+  await attempt()
+  expect(system.calls).toEqual(['register', 'unregister', 'register'])
+  await clock.pause(30_000)
+  await attempt()
+  expect(system.calls.length).toBeGreaterThan(3)
+})
+
+test('the start of the app registers nothing that the user would be asked about', async () => {
+  const system = createSystem(DaemonStatus.NotRegistered)
+  await manage(system).manager.initialize()
+  expect(system.calls).toEqual([])
 })
 
 test('joins an unregister that takes the system longer than anybody waits', async () => {
@@ -247,7 +269,7 @@ test('an app without its native module only connects', async () => {
   const lifecycle = createHelperLifecycle()
   const current = createHelperManager({
     platform: 'darwin',
-    version: '2.0.0',
+    appVersion: '2.0.0',
     address: { endpoint: '/nowhere/helper.sock' },
     isDevSession: false,
     install: (link) =>
@@ -261,5 +283,15 @@ test('an app without its native module only connects', async () => {
     lifecycle,
   })
   await expect(current.satisfy({}, () => {})).resolves.toMatchObject([{ fixable: true }])
-  await expect(current.repairService()).resolves.toMatchObject({ errorCode: 'NATIVE_MODULE_UNAVAILABLE' })
+  const { steps, result } = followRepair(current)
+  await expect(result).resolves.toMatchObject({
+    stage: 'verify_service',
+    errorCode: 'NATIVE_MODULE_UNAVAILABLE',
+  })
+  expect(steps.at(-1)).toBe('verify_service failed')
+  const { operationId } = await result
+  expect(lifecycle.helperLifecycleHistory().slice(-2)).toMatchObject([
+    { stage: 'repair_started', operation_id: operationId },
+    { stage: 'repair_finished', result: 'failed', error_code: 'NATIVE_MODULE_UNAVAILABLE' },
+  ])
 })

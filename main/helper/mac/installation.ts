@@ -1,10 +1,9 @@
-import type { Installation } from '../installation'
-import { createForeignInstallation } from '../installation'
+import { createForeignInstallation, type Installation } from '../installation'
 import type { HelperLink } from '../link'
 import { createMacConnect, RETRY_PAUSE } from './connect'
 import { createMacDaemon, type DaemonDeps } from './daemon'
-import { createMacRepair, macRepairFailure } from './repair'
-import { DaemonStatus, type SmAppService } from './sm-app-service'
+import { createMacRepair } from './repair'
+import { DaemonStatus, missingSmAppService, type SmAppService } from './sm-app-service'
 
 type Deps = Omit<DaemonDeps, 'service'> & {
   /** Null when the native module could not be loaded: the client then only connects. */
@@ -12,32 +11,25 @@ type Deps = Omit<DaemonDeps, 'service'> & {
 }
 
 export function createMacInstallation(link: HelperLink, { service, ...deps }: Deps): Installation {
-  if (!service)
-    return {
-      ...createForeignInstallation(link),
-      repair: async () =>
-        macRepairFailure({ stage: 'verify_service', errorCode: 'NATIVE_MODULE_UNAVAILABLE' }),
-    }
-
-  link.isBundled = true
-  const daemon = createMacDaemon(link, { service, ...deps })
-  const repairMacService = createMacRepair(link, daemon, deps)
+  link.isMacDaemon = service !== null
+  const mac = createMacDaemon(link, { service: service ?? missingSmAppService, ...deps })
+  const repairMacService = createMacRepair(link, mac, deps)
   return {
-    connect: createMacConnect(link, daemon, deps),
+    doConnect: service ? createMacConnect(link, mac, deps) : createForeignInstallation(link).doConnect,
 
     async repair(connecting, onProgress) {
       const startedAt = performance.now()
       const result = await repairMacService(connecting, onProgress)
       if (result.ok) return result
       link.client.close()
-      daemon.retryAt = daemon.approvalPending ? -Infinity : deps.clock.now() + RETRY_PAUSE
+      mac.daemonRetryAt = mac.daemonApproval ? -Infinity : deps.clock.now() + RETRY_PAUSE
       const outcome = result.timedOut ? 'timed_out' : 'failed'
       deps.lifecycle.recordHelperLifecycle('repair_finished', startedAt, outcome, undefined, result)
       return result
     },
 
     blockedBy: () =>
-      daemon.approvalPending
+      mac.daemonApproval
         ? {
             code: 'needs_system_approval',
             severity: 'error',
@@ -46,8 +38,8 @@ export function createMacInstallation(link: HelperLink, { service, ...deps }: De
           }
         : null,
 
-    approvalPending: () => daemon.readStatus() === DaemonStatus.RequiresApproval,
+    approvalPending: () => mac.readDaemonStatus() === DaemonStatus.RequiresApproval,
 
-    isEnabled: () => daemon.readStatus() === DaemonStatus.Enabled,
+    isEnabled: () => mac.readDaemonStatus() === DaemonStatus.Enabled,
   }
 }

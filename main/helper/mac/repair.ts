@@ -5,7 +5,6 @@ import type { Clock } from '../clock'
 import type { RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'
 import type { HelperLink } from '../link'
-import { requiredHelperMethods } from '../protocol'
 import type { MacDaemon } from './daemon'
 import type { HelperRegistration } from './registration'
 import { DaemonStatus } from './sm-app-service'
@@ -23,13 +22,13 @@ const FAILURE_MESSAGE = '组网服务修复未完成，已保留本次修复记�
 /** The repair's stages that are reported from here; the others report themselves. */
 const OWN_STAGES: RepairStage[] = ['lifecycle_lock', 'verify_service', 'wait_running', 'handshake']
 
-export const macRepairFailure = (failure: Omit<RepairResult, 'ok' | 'message'>): RepairResult => ({
+const macRepairFailure = (failure: Omit<RepairResult, 'ok' | 'message'>): RepairResult => ({
   ...failure,
   ok: false,
   message: failure.errorCode === 'REQUIRES_APPROVAL' ? APPROVAL_MESSAGE : FAILURE_MESSAGE,
 })
 
-export function createMacRepair(link: HelperLink, daemon: MacDaemon, deps: Deps) {
+export function createMacRepair(link: HelperLink, mac: MacDaemon, deps: Deps) {
   const { registration, lifecycle, clock } = deps
 
   function isRightHelper(): boolean {
@@ -37,9 +36,9 @@ export function createMacRepair(link: HelperLink, daemon: MacDaemon, deps: Deps)
     return (
       hello?.version === 1 &&
       hello.platform === 'darwin' &&
-      requiredHelperMethods.every((method) => hello.methods.includes(method)) &&
-      link.version !== '' &&
-      hello.build === link.version
+      !link.client.tooOld() &&
+      link.appVersion !== '' &&
+      hello.build === link.appVersion
     )
   }
 
@@ -64,9 +63,9 @@ export function createMacRepair(link: HelperLink, daemon: MacDaemon, deps: Deps)
     }
 
     async function succeed(result: string): Promise<RepairResult> {
-      await daemon.confirmRegistration()
+      await mac.confirmRegistration()
       end('succeeded')
-      daemon.retryAt = -Infinity
+      mac.daemonRetryAt = -Infinity
       finished(result)
       return { ok: true, operationId, stage }
     }
@@ -82,7 +81,7 @@ export function createMacRepair(link: HelperLink, daemon: MacDaemon, deps: Deps)
       const timeLeft = () => Math.max(waitingSince + ANSWER_LIMIT - clock.now(), 0)
       let isSpawnChecked = false
       while (timeLeft() > 0) {
-        if (daemon.readStatus() === DaemonStatus.RequiresApproval) return fail('REQUIRES_APPROVAL')
+        if (mac.readDaemonStatus() === DaemonStatus.RequiresApproval) return fail('REQUIRES_APPROVAL')
         if (await link.tryOpen(timeLeft())) {
           end('succeeded')
           begin('handshake')
@@ -91,11 +90,11 @@ export function createMacRepair(link: HelperLink, daemon: MacDaemon, deps: Deps)
         if (link.incompatible) return fail('PROTOCOL_MISMATCH', { stage: 'handshake' })
         if (!isSpawnChecked && clock.now() - waitingSince >= 3000) {
           isSpawnChecked = true
-          if (await daemon.failsToSpawn(1500)) return failToSpawn()
+          if (await mac.failsToSpawn(1500)) return failToSpawn()
         }
         await clock.pause(Math.min(300, timeLeft()))
       }
-      return (await daemon.failsToSpawn(1500)) ? failToSpawn() : fail('ETIMEDOUT', { timedOut: true })
+      return (await mac.failsToSpawn(1500)) ? failToSpawn() : fail('ETIMEDOUT', { timedOut: true })
     }
 
     async function run(): Promise<RepairResult> {
@@ -104,20 +103,21 @@ export function createMacRepair(link: HelperLink, daemon: MacDaemon, deps: Deps)
       end('succeeded')
 
       begin('verify_service')
+      if (!link.isMacDaemon) return fail('NATIVE_MODULE_UNAVAILABLE')
       const changed = (await registration?.changed()) ?? false
-      const status = daemon.readStatus()
-      if (daemon.approvalPending) return fail('REQUIRES_APPROVAL')
+      const status = mac.readDaemonStatus()
+      if (mac.daemonApproval) return fail('REQUIRES_APPROVAL')
       link.forgetHelper()
-      const isInPlace = !daemon.unregistering && !changed && status === DaemonStatus.Enabled
+      const isInPlace = !mac.unregistering && !changed && status === DaemonStatus.Enabled
       if (isInPlace && (await link.tryOpen(1200)) && isRightHelper()) return succeed('already_available')
       end('succeeded')
 
       const isReached = link.client.connected()
-      const failsToSpawn = status === DaemonStatus.Enabled && !isReached && (await daemon.failsToSpawn(1500))
+      const failsToSpawn = status === DaemonStatus.Enabled && !isReached && (await mac.failsToSpawn(1500))
       stage = 'create_service'
       const unregisterFirst =
-        failsToSpawn || status === DaemonStatus.Enabled || isReached || daemon.unregistering !== null
-      const installed = await daemon.install(unregisterFirst, operationId, onProgress)
+        failsToSpawn || status === DaemonStatus.Enabled || isReached || mac.unregistering !== null
+      const installed = await mac.installDaemon(unregisterFirst, operationId, onProgress)
       return installed.ok ? waitForAnswer() : macRepairFailure(installed)
     }
 

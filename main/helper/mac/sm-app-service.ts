@@ -20,6 +20,18 @@ export interface SmAppService {
   developerIDSigned(): boolean
 }
 
+/** Answers in the module's place where it could not be loaded. */
+export const missingSmAppService: SmAppService = {
+  registerDaemon: () => ({
+    ok: false,
+    status: DaemonStatus.NotFound,
+    message: '这台机器上没有 SMAppService 模块',
+  }),
+  unregisterDaemonAsync: async () => ({ ok: false }),
+  daemonStatus: () => DaemonStatus.NotFound,
+  developerIDSigned: () => false,
+}
+
 export function loadSmAppService(
   platform: NodeJS.Platform,
   resourceDir: () => string,

@@ -15,7 +15,7 @@ interface Machine {
   fetch: typeof fetch
 }
 
-interface Manifest {
+interface SystemComponentsManifest {
   download_url: string
   sha256: string
   size_bytes: number
@@ -33,7 +33,7 @@ const CHECK_SIGNATURE = `
 $status = (Get-AuthenticodeSignature -LiteralPath $VslInput.file).Status.ToString()
 [Console]::Out.Write($status)`
 
-function readManifest(value: unknown): Manifest {
+function readManifest(value: unknown): SystemComponentsManifest {
   const isValid =
     isRecord(value) &&
     isText(value.download_url) &&
@@ -43,10 +43,10 @@ function readManifest(value: unknown): Manifest {
     value.size_bytes > 0 &&
     value.size_bytes <= MAX_BUNDLE
   if (!isValid) throw new Error('系统组件恢复包元数据无效')
-  return value as unknown as Manifest
+  return value as unknown as SystemComponentsManifest
 }
 
-async function queryManifest(build: ClientBuild, machine: Machine): Promise<Manifest> {
+async function queryManifest(build: ClientBuild, machine: Machine): Promise<SystemComponentsManifest> {
   const url = systemComponentsUrl(build)
   if (!url) throw new Error('无效的系统组件恢复地址')
   const reply = await machine.fetch(url, { signal: AbortSignal.timeout(15_000) })
@@ -54,7 +54,7 @@ async function queryManifest(build: ClientBuild, machine: Machine): Promise<Mani
   return readManifest(await reply.json().catch(() => null))
 }
 
-async function download(manifest: Manifest, file: string, machine: Machine) {
+async function download(manifest: SystemComponentsManifest, file: string, machine: Machine) {
   const reply = await machine.fetch(manifest.download_url, { signal: AbortSignal.timeout(120_000) })
   if (!reply.ok || !reply.body) throw new Error(`下载系统组件恢复包失败（HTTP ${reply.status}）`)
   const hash = createHash('sha256')
@@ -97,19 +97,25 @@ async function checkSignature(file: string, { run, env }: Machine) {
   if (stdout.trim() !== 'Valid') throw new Error(`签名校验未通过: ${stdout.trim()}`)
 }
 
+/** The runtime words a broken connection in English, and the user gets to read this. */
+function inUserWords(error: unknown): never {
+  if ((error as Error).name === 'TimeoutError') throw new Error('网络请求超时', { cause: error })
+  throw error instanceof TypeError ? new Error('网络连接失败', { cause: error }) : error
+}
+
 /** Fetches the helper and its companions anew, into a folder of their own; fails with a sentence for the user. */
 export async function restoreSystemComponents(
   build: ClientBuild,
   machine: Machine,
 ): Promise<RestoredComponents> {
-  const manifest = await queryManifest(build, machine)
+  const manifest = await queryManifest(build, machine).catch(inUserWords)
   const folder = await mkdtemp(path.join(tmpdir(), 'vsl-system-restore-'))
   const cleanUp = () => rm(folder, { recursive: true, force: true }).catch(() => {})
   try {
     const archive = path.join(folder, 'bundle.zip')
     const payload = path.join(folder, 'payload')
     const helper = path.join(payload, 'vostrala-helper.exe')
-    await download(manifest, archive, machine)
+    await download(manifest, archive, machine).catch(inUserWords)
     await expand(archive, payload, machine)
     await checkSignature(helper, machine)
     return { helper, payload, cleanUp }

@@ -4,6 +4,10 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { parseInstallLogProgress, watchInstallLog } from './install-log'
 
+// Real sockets and files, on a machine that may be busy.
+const PATIENCE = 30_000
+vi.setConfig({ testTimeout: PATIENCE })
+
 const line = (tag: string, entry: object) =>
   `2026-03-01 10:00:00 ${tag} ${JSON.stringify({ operation_id: 'mine', source: 'repair', ...entry })}\r\n`
 
@@ -33,7 +37,7 @@ test('passes each change on once, the last one too', async () => {
   const begin = (name: string) => line('service_install_stage', { phase: 'started', stage: name })
   await writeFile(file, begin('connect_scm') + begin(stage))
   const stop = watchInstallLog(file, 'mine', sink)
-  await vi.waitFor(() => expect(sink).toHaveBeenCalledTimes(2))
+  await vi.waitFor(() => expect(sink).toHaveBeenCalledTimes(2), PATIENCE)
   const end = {
     phase: 'finished',
     ok: false,

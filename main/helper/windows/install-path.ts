@@ -10,6 +10,7 @@ const UNSAFE_LOCATION = 61005
  * A repair runs these files with administrator rights, so nobody without them may be able to change the files, the
  * folders they lie in, or the way there. Exit codes: 2 missing, 183 wrong kind, 61001 owner, 61002 others may write,
  * 61003 no access list, 61004 link, 61005 not a plain path on a local disk.
+ * The entry's flags are cast because Windows PowerShell's bit operators fail on an enumeration of bytes.
  */
 const SCRIPT = `
 $wide = 0x500D0156
@@ -31,7 +32,7 @@ function Assert-VslInstallItem([string] $Path, $Attributes, [bool] $Folder, [int
   if ($trusted -notcontains $raw.Owner.Value) { exit 61001 }
   if ($null -eq $raw.DiscretionaryAcl) { exit 61003 }
   foreach ($entry in $raw.DiscretionaryAcl) {
-    if ($entry.AceFlags -band [Security.AccessControl.AceFlags]::InheritOnly) { continue }
+    if ([int] $entry.AceFlags -band [int] [Security.AccessControl.AceFlags]::InheritOnly) { continue }
     if ($entry.AceQualifier -ne [Security.AccessControl.AceQualifier]::AccessAllowed) { continue }
     if (($entry.AccessMask -band $Mask) -and ($trusted -notcontains $entry.SecurityIdentifier.Value)) { exit 61002 }
   }

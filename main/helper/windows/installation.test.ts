@@ -6,6 +6,10 @@ import { createHelperLifecycle } from '../lifecycle'
 import { createHelperManager, type HelperManager } from '../manager'
 import { createWindowsInstallation } from './installation'
 
+// Real sockets and files, on a machine that may be busy.
+const PATIENCE = 30_000
+vi.setConfig({ testTimeout: PATIENCE })
+
 let helper: DevHelper
 let manager: HelperManager
 const serviceState = vi.fn()
@@ -18,7 +22,7 @@ beforeEach(async () => {
   const lifecycle = createHelperLifecycle()
   manager = createHelperManager({
     platform: 'win32',
-    version: '2.0.0',
+    appVersion: '2.0.0',
     address: { endpoint: helper.env.VSL_DEV_HELPER_ENDPOINT!, token: helper.env.VSL_DEV_HELPER_TOKEN },
     isDevSession: false,
     install: (link) =>
@@ -95,4 +99,27 @@ test('waits for the service at most once in two minutes, unless the wait was cut
   await attempt()
   await attempt()
   expect(serviceState).toHaveBeenCalledTimes(3)
+})
+
+test('a room that is left while the helper is first tried starts no wait for the service', async () => {
+  helper.script.fail('Hello', 'drop', Infinity)
+  const preparation = manager.satisfy({}, () => {})
+  manager.cancelPreparation()
+  await expect(preparation).resolves.toMatchObject([{ code: 'helper_unavailable' }])
+  expect(serviceState).not.toHaveBeenCalled()
+  expect(repair).not.toHaveBeenCalled()
+})
+
+test('a repair ends a wait for the old service before it begins', async () => {
+  helper.script.fail('Hello', 'drop')
+  serviceState.mockImplementation(
+    (signal: AbortSignal) =>
+      new Promise((resolve) => signal.addEventListener('abort', () => resolve({ status: 'cancelled' }))),
+  )
+  repair.mockResolvedValue(installed)
+  const waiting = expect(manager.settleNicMetric()).rejects.toThrow('组网服务未运行')
+  await vi.waitFor(() => expect(serviceState).toHaveBeenCalled(), PATIENCE)
+  await expect(manager.repairService()).resolves.toMatchObject({ ok: true })
+  await waiting
+  expect(manager.available()).toBe(true)
 })

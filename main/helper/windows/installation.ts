@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { RepairResult } from '../../../bridge/records/repair'
-import type { ServiceSnapshot } from '../../diagnostics/windows-service'
+import type { WindowsServiceSnapshot } from '../../diagnostics/windows-service'
 import type { Clock } from '../clock'
 import type { Installation, RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'
@@ -12,7 +12,7 @@ import { waitWindowsServiceStart } from './service-wait'
 interface Deps {
   resourceDir: () => string
   service: string
-  serviceState: (signal: AbortSignal) => Promise<ServiceSnapshot>
+  serviceState: (signal: AbortSignal) => Promise<WindowsServiceSnapshot>
   repair: WindowsRepair
   lifecycle: HelperLifecycle
   clock: Clock
@@ -23,25 +23,27 @@ const WAIT_PAUSE = 120_000
 /** A system service that the installer brought; the client can wait for it and have it repaired. */
 export function createWindowsInstallation(link: HelperLink, deps: Deps): Installation {
   const { lifecycle, clock } = deps
-  let retryAt = -Infinity
-  let waiting: AbortController | null = null
+  let windowsStartupRetryAt = -Infinity
+  let windowsStartup: AbortController | null = null
 
-  async function connect(activate: boolean, budget?: number): Promise<boolean> {
-    if (link.client.connected() || (await link.tryOpen(budget))) return true
-    if (!activate || link.incompatible || link.reinstallRequired || clock.now() < retryAt) return false
-    retryAt = clock.now() + WAIT_PAUSE
-    const wait = new AbortController()
-    waiting = wait
+  async function doConnect(activate: boolean, budget?: number): Promise<boolean> {
+    if (link.client.connected()) return true
+    // Made before the first try, which may take long itself: a cancel during that must not be followed by the wait.
+    windowsStartup = new AbortController()
+    const { signal } = windowsStartup
+    if (await link.tryOpen(budget)) return true
+    if (!activate || link.incompatible || link.windowsReinstallRequired) return false
+    if (clock.now() < windowsStartupRetryAt) return false
+    windowsStartupRetryAt = clock.now() + WAIT_PAUSE
     const connected = await waitWindowsServiceStart({
       service: deps.service,
       serviceState: deps.serviceState,
       connect: link.tryOpen,
       isCompatible: () => !link.incompatible,
-      signal: wait.signal,
+      signal,
       clock,
     })
-    if (wait.signal.aborted) retryAt = -Infinity
-    if (waiting === wait) waiting = null
+    if (signal.aborted) windowsStartupRetryAt = -Infinity
     return connected
   }
 
@@ -57,7 +59,7 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
       const message = '组网服务已重新安装，但暂时连不上，请重启客户端后再试'
       return { ...result, ok: false, stage: 'handshake' as const, message }
     }
-    if (link.outdated()) {
+    if (link.helperOutdated()) {
       finish('version_mismatch', 'failed')
       const message = '组网服务版本与客户端不一致，请重新安装客户端'
       return { ...result, ok: false, stage: 'version' as const, message }
@@ -67,13 +69,13 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
   }
 
   return {
-    connect,
+    doConnect,
 
     async repair(connecting, onProgress) {
       const startedAt = performance.now()
       lifecycle.recordHelperLifecycle('repair_started', startedAt, 'started')
       // A connect that still waits for the old service would fight over the connection later.
-      waiting?.abort()
+      windowsStartup?.abort()
       link.client.close()
       await connecting
       link.client.close()
@@ -88,21 +90,20 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
         undefined,
         result,
       )
-      link.isRepairDeclined = result.cancelled === true
-      if (isInstallPathFailure(result)) link.reinstallRequired = { ...result, operationId: undefined }
+      if (isInstallPathFailure(result)) link.windowsReinstallRequired = { ...result, operationId: undefined }
       return result.ok ? shakeHands(result, startedAt, onProgress) : result
     },
 
     blockedBy: () =>
-      link.reinstallRequired?.message
+      link.windowsReinstallRequired?.message
         ? {
             code: 'helper_unavailable',
             severity: 'error',
-            message: link.reinstallRequired.message,
+            message: link.windowsReinstallRequired.message,
             fixable: true,
           }
         : null,
 
-    cancelWait: () => waiting?.abort(),
+    cancelWait: () => windowsStartup?.abort(),
   }
 }

@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RepairProgressEvent, RepairResult } from '../../../bridge/records/repair'
 import { createCommandTraces } from '../../diagnostics/command-trace'
 import type { RunResult } from '../../diagnostics/process-runner'
@@ -25,15 +24,25 @@ let folder: string
 let helper: string
 /** The programs that ran, as `name first-argument`; PowerShell's scripts are told apart by what they do. */
 let ran: string[]
+let scripts: string[]
+/** The account's temporary folder; PowerShell takes the quote in its name for a real one. */
+let temporary: string
 
 beforeEach(async () => {
   folder = await mkdtemp(path.join(tmpdir(), 'vsl-repair-'))
   helper = path.join(folder, 'resources/vostrala-helper.exe')
   ran = []
+  scripts = []
+  temporary = path.join(folder, 'O’Neil')
+  await mkdir(temporary)
+  vi.stubEnv('TMPDIR', temporary)
   await mkdir(path.join(folder, 'resources'))
   for (const name of systemComponents) await writeFile(path.join(folder, 'resources', name), '')
 })
-afterEach(() => rm(folder, { recursive: true, force: true }))
+afterEach(() => {
+  vi.unstubAllEnvs()
+  return rm(folder, { recursive: true, force: true })
+})
 
 interface Answers {
   /** What the helper program prints; `$ID` stands for the operation's id. */
@@ -42,11 +51,13 @@ interface Answers {
   pathCheck?: RunResult
   signature?: string
   manifest?: object
+  download?: () => Promise<Response>
 }
 
 function createMachine(answers: Answers): RepairMachine {
   async function runPowerShell(encoded: string): Promise<RunResult> {
     const script = Buffer.from(encoded, 'base64').toString('utf16le')
+    scripts.push(script)
     const json = /FromBase64String\('(.*?)'\)/.exec(script)![1]!
     const input = JSON.parse(Buffer.from(json, 'base64').toString())
     if (script.includes('Assert-VslInstallPath')) {
@@ -75,7 +86,7 @@ function createMachine(answers: Answers): RepairMachine {
     },
     fetch: (async (url: URL | string) =>
       String(url) === manifest.download_url
-        ? new Response(bundle)
+        ? (answers.download?.() ?? new Response(bundle))
         : Response.json({ ...manifest, ...answers.manifest })) as typeof fetch,
   }
 }
@@ -137,6 +148,21 @@ test('fetches lost components, checks them and installs them', async () => {
     'download_components succeeded',
     'elevation running',
   ])
+  expect(scripts.join()).not.toContain('Neil')
+  expect(await readdir(temporary)).toEqual([])
+})
+
+test.each<[string, object, string[]]>([
+  [
+    'finds components damaged',
+    { stage: 'component_restore' },
+    ['expand', 'signature', 'payload install-system-components'],
+  ],
+  ['is declined', { stage: 'spawn', cancelled: true }, []],
+  ['fails at the service', { stage: 'start_service' }, []],
+])('what follows a repair that %s', async (_case, output, next) => {
+  await bindSystemRepair(createMachine({ output: { ok: false, ...output } }), build)(helper)
+  expect(ran).toEqual(['resources repair-split', ...next])
 })
 
 test('prefers the copy of the helper that was kept for this', async () => {
@@ -152,11 +178,14 @@ test.each<[string, Answers]>([
   ['系统组件恢复包完整性校验失败', { manifest: { size_bytes: bundle.length + 1 } }],
   ['系统组件恢复包完整性校验失败', { manifest: { sha256: 'a'.repeat(64) } }],
   ['签名校验未通过: NotSigned', { signature: 'NotSigned' }],
+  ['下载系统组件恢复包失败（HTTP 404）', { download: async () => new Response('', { status: 404 }) }],
+  ['网络连接失败', { download: () => fetch('http://127.0.0.1:1/') }],
+  ['网络请求超时', { download: () => Promise.reject(new DOMException('', 'TimeoutError')) }],
 ])('runs no components that fail with %s', async (reason, answers) => {
   await rm(helper)
   const result = await bindSystemRepair(createMachine(answers), build)(helper)
   expect(result).toMatchObject({ stage: 'component_restore', errorCode: 'ENOENT' })
   expect(result.message).toContain(`自动下载组网组件失败（${reason}）`)
   expect(ran).not.toContain('payload install-system-components')
-  expect(existsSync(helper)).toBe(false)
+  expect(await readdir(temporary)).toEqual([])
 })

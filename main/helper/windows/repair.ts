@@ -25,12 +25,24 @@ export interface RepairMachine {
 /** Repairs the service with the given helper program. */
 export type WindowsRepair = (helper: string, onProgress?: RepairProgress) => Promise<RepairResult>
 
+/** What the helper's repair commands print when they end. */
+interface HelperRepairOutput {
+  ok?: unknown
+  operation_id?: unknown
+  stage?: unknown
+  error_code?: unknown
+  error_reason?: unknown
+  exit_code?: unknown
+  timed_out?: unknown
+  cancelled?: unknown
+}
+
 const stageOf = (value: unknown) => (isText(value) && /^[a-z_]{1,32}$/.test(value) ? value : 'spawn')
 const reasonOf = (value: unknown) => (isText(value) && /^[a-z_]{1,40}$/.test(value) ? value : undefined)
 const numberOf = (value: unknown) => (typeof value === 'number' ? value : undefined)
 const SPAWN_REASONS: Record<string, string> = { EPERM: 'spawn_blocked', ENOENT: 'component_missing' }
 
-function readOutput(stdout: string): Record<string, unknown> {
+function readOutput(stdout: string): HelperRepairOutput {
   try {
     const output: unknown = JSON.parse(stdout.trim())
     return isRecord(output) ? output : {}

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createFastClock } from '../../../dev/helper/fast-clock'
-import type { ServiceSnapshot } from '../../diagnostics/windows-service'
+import type { WindowsServiceSnapshot } from '../../diagnostics/windows-service'
 import { waitWindowsServiceStart } from './service-wait'
 
 const MINUTE = 60_000
@@ -15,7 +15,7 @@ const pending = { ...ours, state: 'Start Pending', checkpoint: 1, wait_hint_ms: 
 const delayed = { ...ours, state: 'Stopped', exit_code: 1077, start_mode: 2, delayed_auto_start: true }
 const running = { ...ours, state: 'Running' }
 
-const snapshot = (service: ServiceSnapshot, uptime = 60 * MINUTE, source = 'native_scm') => ({
+const snapshot = (service: WindowsServiceSnapshot, uptime = 60 * MINUTE, source = 'native_scm') => ({
   source,
   status: 'present',
   system_uptime_ms: uptime,
@@ -23,7 +23,7 @@ const snapshot = (service: ServiceSnapshot, uptime = 60 * MINUTE, source = 'nati
 })
 
 async function wait(
-  snapshots: ServiceSnapshot[],
+  snapshots: WindowsServiceSnapshot[],
   answersAfter = Infinity,
   signal = new AbortController().signal,
 ) {

@@ -1,10 +1,10 @@
-import type { ServiceSnapshot } from '../../diagnostics/windows-service'
+import type { WindowsServiceSnapshot } from '../../diagnostics/windows-service'
 import { isRecord } from '../../ipc/read'
 import type { Clock } from '../clock'
 
 interface Wait {
   service: string
-  serviceState: (signal: AbortSignal) => Promise<ServiceSnapshot>
+  serviceState: (signal: AbortSignal) => Promise<WindowsServiceSnapshot>
   connect: (budget: number) => Promise<boolean>
   /** False once a helper answered that this client can't use. */
   isCompatible: () => boolean
@@ -22,7 +22,7 @@ const isBetween = (value: unknown, low: number, high: number) =>
   typeof value === 'number' && value >= low && value < high
 
 /** The entry of a service that is ours, whole and from the folder that it should be from. */
-function findOwnService(snapshot: ServiceSnapshot, name: string): ServiceSnapshot | null {
+function findOwnService(snapshot: WindowsServiceSnapshot, name: string): WindowsServiceSnapshot | null {
   if (snapshot.source !== 'native_scm' || snapshot.status !== 'present' || !Array.isArray(snapshot.services))
     return null
   const service: unknown = snapshot.services.find((entry: unknown) => isRecord(entry) && entry.name === name)
@@ -37,7 +37,7 @@ function findOwnService(snapshot: ServiceSnapshot, name: string): ServiceSnapsho
 }
 
 /** How long a service may stay as it is before it counts as stuck. */
-function patience({ state, wait_hint_ms: hint }: ServiceSnapshot): number {
+function patience({ state, wait_hint_ms: hint }: WindowsServiceSnapshot): number {
   if (state === 'Running') return RUNNING_PATIENCE
   if (state === 'Start Pending')
     return Math.min(Math.max(typeof hint === 'number' ? hint : 10_000, 5000), 30_000)
