@@ -1,8 +1,13 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import type { Clock } from '../../main/overlay/clock'
 import { OverlayController } from '../../main/overlay/controller'
-import { roomTarget, ScriptedBackend, teammate, willingHost } from '../../main/overlay/scripted-network'
+import {
+  ManualClock,
+  roomTarget,
+  ScriptedBackend,
+  teammate,
+  willingHost,
+} from '../../main/overlay/scripted-network.fixture'
 
 const IDLE_STEPS = 20_000
 const STEP_MS = 2_000
@@ -22,15 +27,6 @@ function processorMs() {
   return (user + system) / 1000
 }
 
-/** Time stands still but for the steps: an hour is over as soon as the work of an hour is done. */
-class FakeClock implements Clock {
-  time = 1_000_000
-  wall = () => this.time
-  now = () => this.time
-  every = () => () => {}
-  after = () => () => {}
-}
-
 async function measure(steps: number, step: () => Promise<void>): Promise<number> {
   const before = processorMs()
   for (let i = 0; i < steps; i += 1) await step()
@@ -39,7 +35,7 @@ async function measure(steps: number, step: () => Promise<void>): Promise<number
 
 /** What the room network costs while nothing happens, and while a full room plays. */
 export async function bench(): Promise<string[]> {
-  const clock = new FakeClock()
+  const clock = new ManualClock()
   const core = new ScriptedBackend()
   const stats = { rtt_ms: 20, p95_ms: 30, jitter_ms: 2, loss_pct: 0, up_loss_pct: 0, sent: 50, received: 50 }
   const host = {
@@ -57,7 +53,7 @@ export async function bench(): Promise<string[]> {
   overlay.want(roomTarget({ quality: { peer_port: 4000, echo: ['r1.example:7'] } }))
   const playHour = () =>
     measure(STEPS_AN_HOUR, async () => {
-      clock.time += STEP_MS
+      clock.pass(STEP_MS)
       await overlay.reconcile()
     })
   // The first hour fills the history up to its limits.
@@ -75,5 +71,3 @@ export async function bench(): Promise<string[]> {
     `room network, ${MORE_HOURS} more hours: ${growth >= 0 ? '+' : ''}${growth.toFixed(0)} KiB of memory`,
   ]
 }
-
-if (process.argv[1] === import.meta.filename) console.log((await bench()).join('\n'))

@@ -22,7 +22,7 @@ interface Run {
   startedAt: number
   rung: Rung
   argv: string[]
-  peers: SimulatedPeer[]
+  config: Record<string, unknown>
   exit?: { reason: string; exit_code: number | null; requested: boolean; at: string }
 }
 
@@ -31,6 +31,7 @@ interface Deps {
   /** Who is in the network of this lease. */
   peers: (config: Record<string, unknown>) => SimulatedPeer[]
   log: (line: string) => void
+  now: () => number
 }
 
 const CONNECT_MS = 200
@@ -40,7 +41,7 @@ const MAX_TAIL = 200
 export type SimulatedCore = ReturnType<typeof createSimulatedCore>
 
 /** One net core that runs nowhere: it has members, traffic, a log and a way to die. */
-export function createSimulatedCore({ script, peers, log }: Deps) {
+export function createSimulatedCore({ script, peers, log, now }: Deps) {
   let run: Run | null = null
   let lastPid = 4200
   let tail: string[] = []
@@ -80,14 +81,15 @@ export function createSimulatedCore({ script, peers, log }: Deps) {
     const row = { lat_ms: '-', loss_rate: '-', nat_type: 'PortRestricted', rx_bytes: '0 B', tx_bytes: '0 B' }
     // A loopback address is bound on every machine, so the client takes the adapter for ready.
     const own = { ...row, id: '1', ipv4: '127.0.0.1', hostname: '本机', cost: 'Local' }
-    const age = Date.now() - run.startedAt
+    const age = now() - run.startedAt
     if (age < CONNECT_MS || script.deadRungs.has(run.rung.name ?? '')) return [own]
     const traffic = { rx_bytes: size(age * BYTES_PER_MS), tx_bytes: size((age * BYTES_PER_MS) / 3) }
     const entry = { ...row, id: '2', ipv4: '', hostname: 'PublicServer_dev', cost: 'p2p', lat_ms: '9.00' }
-    const others = run.peers.map((peer, index) => ({
+    // Asked anew each time: people come and go while the core runs, and each keeps their id.
+    const others = peers(run.config).map((peer) => ({
       ...row,
       ...traffic,
-      id: String(100 + index),
+      id: peer.virtualIp.replaceAll('.', ''),
       ipv4: peer.virtualIp,
       hostname: peer.nickname ?? '',
       cost: peer.link === 'relay' ? 'relay(2)' : 'p2p',
@@ -108,10 +110,10 @@ export function createSimulatedCore({ script, peers, log }: Deps) {
         attemptId: randomUUID(),
         instanceId: randomUUID(),
         pid: lastPid,
-        startedAt: Date.now(),
+        startedAt: now(),
         rung,
         argv: ['vostrala-netcore', ...(rung.peers ?? []).flatMap((url) => ['--peers', url])],
-        peers: peers((params.config ?? {}) as Record<string, unknown>),
+        config: (params.config ?? {}) as Record<string, unknown>,
       }
       tail = []
       say(`started on ${rung.name ?? 'a rung without a name'}, pid ${run.pid}`)

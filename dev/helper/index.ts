@@ -16,13 +16,15 @@ export interface HelperOptions {
   peers?: (config: Record<string, unknown>) => SimulatedPeer[]
   /** The version that the helper claims. */
   build?: string
+  /** The time in which the core connects and its traffic grows; the machine's unless told. */
+  now?: () => number
 }
 
 export type DevHelper = Awaited<ReturnType<typeof startHelper>>
 
 /** A helper service for developers and tests: no privileges, no network, every answer under control. */
 export async function startHelper(options: HelperOptions = {}) {
-  const { peers = () => [], build = 'dev' } = options
+  const { peers = () => [], build = 'dev', now = Date.now } = options
   // A socket's path has to stay short, so this can't lie in the project.
   const folder = await mkdtemp(path.join(tmpdir(), 'vsl-helper-'))
   const endpoint = path.join(folder, 'helper.sock')
@@ -33,7 +35,7 @@ export async function startHelper(options: HelperOptions = {}) {
     appendFileSync(path.join(folder, 'netcore.log'), `${new Date().toISOString()} ${line}\n`)
 
   const script = createHelperScript()
-  const core = createSimulatedCore({ script, peers, log })
+  const core = createSimulatedCore({ script, peers, log, now })
   const methods = createMethods({ build, core, script })
   await writeStubPrograms(resources, build)
   appendFileSync(helperLog, `${new Date().toISOString()} helper ${build} listens\n`)

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { SimulatedCore } from './core'
 import type { HelperScript } from './script'
 
@@ -12,8 +13,6 @@ interface Deps {
 
 const CHUNK = 16_384
 const WORK_MS = 600
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 const approvalFinding = {
   code: 'needs_system_approval',

@@ -1,5 +1,6 @@
 import { createServer, type Socket } from 'node:net'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { createMethods, Params } from './methods'
 import type { HelperScript } from './script'
 
@@ -16,8 +17,6 @@ interface Request {
   method: string
   params?: Params
 }
-
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** Speaks the helper's protocol on a socket: a JSON object a line, any number of connections. */
 export async function serveHelper({ endpoint, token, hello, methods, script }: Deps) {

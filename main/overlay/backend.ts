@@ -49,8 +49,6 @@ export interface OverlayBackend {
   updateConnectors?(add: string[], remove: string[]): Promise<boolean>
   /** Null while the status is unreadable. */
   alive(): boolean | null
-  /** The core that runs is somebody else's: another client of this machine has put its own in place of ours. */
-  replaced?(): boolean
   tail(): string[]
   connectivityFallback?(): ConnectivityFallback | null
   commands?(): OverlayCommands | null

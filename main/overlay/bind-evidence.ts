@@ -10,15 +10,15 @@ const connectionTimeout =
  * peer. Its log shows both within a short time; either alone happens on healthy machines too.
  */
 export class BindEvidence {
-  private pid = 0
+  private evidencePid = 0
   private previousTail = new Set<string>()
   private bindFailureAt: number | null = null
   private connectionTimeoutAt: number | null = null
 
   observe(pid: number, tail: string[], now: number) {
-    if (pid !== this.pid) {
+    if (pid !== this.evidencePid) {
       this.clear()
-      this.pid = pid
+      this.evidencePid = pid
     }
     const recent = tail.slice(-TAIL_LINES)
     const fresh = recent
@@ -42,7 +42,7 @@ export class BindEvidence {
 
   clear() {
     this.refute()
-    this.pid = 0
+    this.evidencePid = 0
     this.previousTail.clear()
   }
 }

@@ -1,17 +1,17 @@
-/** Entries of the last half hour, and never more than the cap; says how many the cap cost. */
+/** Entries of the last half hour, and never more than the cap. */
 export class BoundedLog<Entry extends { monotonic_ms: number }> {
   static readonly RETENTION_MS = 1_800_000
   private entries: Entry[] = []
-  dropped = 0
 
   constructor(readonly cap: number) {}
 
-  push(entry: Entry) {
+  /** Returns how many entries the cap cost. */
+  push(entry: Entry): number {
     this.prune(entry.monotonic_ms)
     this.entries.push(entry)
-    if (this.entries.length <= this.cap) return
+    if (this.entries.length <= this.cap) return 0
     this.entries.shift()
-    this.dropped += 1
+    return 1
   }
 
   prune(now: number) {

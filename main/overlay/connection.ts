@@ -1,4 +1,4 @@
-import type { OverlayPhase, OverlayTarget } from '../../bridge'
+import type { OverlayState, OverlayTarget } from '../../bridge'
 import type { CoreSample } from './backend'
 import { dropUnprovenFallback, proveFallback, tryConnectivityFallback } from './connectivity-fallback'
 import { classifyCoreFailure } from './core-failure'
@@ -12,8 +12,8 @@ import { applySample, traceOnline } from './sampling'
 
 const STEADY_AFTER_MS = 30_000
 
-const connected = (core: RunningCore) => ({
-  phase: (core.rung === 0 ? 'online' : 'degraded') satisfies OverlayPhase as OverlayPhase,
+const connected = (core: RunningCore): Partial<OverlayState> => ({
+  phase: core.rung === 0 ? 'online' : 'degraded',
   rung: core.rung,
   rungName: core.rungName,
   error: null,
@@ -44,8 +44,7 @@ export async function stayOnline(
 ) {
   if (core.onlineAt !== null && overlay.now() - core.onlineAt >= STEADY_AFTER_MS) overlay.retryFailures = 0
   // A step that threw has left "failed" behind, yet the core works on.
-  const isShown = overlay.state.phase === 'online' || overlay.state.phase === 'degraded'
-  applySample(overlay, core, sample, isShown ? {} : connected(core))
+  applySample(overlay, core, sample, overlay.state.phase === 'failed' ? connected(core) : {})
   await measureQuality(overlay, target, core, sample)
 }
 

@@ -1,50 +1,11 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { OverlayFinding, OverlayJoinReport, OverlayTarget } from '../../bridge'
+import { expect, test, vi } from 'vitest'
+import type { OverlayTarget } from '../../bridge'
 import type { OverlayHost } from './backend'
-import { OverlayController } from './controller'
-import { roomTarget, ScriptedBackend, UDP_RELAY, TCP_RELAY, willingHost } from './scripted-network'
+import type { OverlayController } from './controller'
+import { roomTarget, TCP_RELAY, teammate, type ScriptedBackend } from './scripted-network.fixture'
+import { finding, network, online, refusing, seconds, useFakeTime } from './watched-room.fixture'
 
-beforeEach(() => {
-  vi.useFakeTimers({ now: new Date('2026-05-01T12:00:00Z') })
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-  vi.spyOn(console, 'error').mockImplementation(() => {})
-})
-afterEach(() => {
-  vi.restoreAllMocks()
-  vi.useRealTimers()
-})
-
-const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000)
-
-function network(changes: Partial<OverlayHost> = {}) {
-  const core = new ScriptedBackend()
-  const host = { ...willingHost(), ...changes }
-  const overlay = new OverlayController([core], host)
-  const reports: OverlayJoinReport[] = []
-  const traces: string[] = []
-  const phases: string[] = []
-  overlay.on('report', (report) => reports.push(report))
-  overlay.on('trace', ({ kind }) => traces.push(kind.slice('net.'.length)))
-  overlay.on('state', ({ phase }) => {
-    if (phases.at(-1) !== phase) phases.push(phase)
-  })
-  return { core, host, overlay, reports, traces, phases }
-}
-
-async function online(target: OverlayTarget = roomTarget(), changes: Partial<OverlayHost> = {}) {
-  const room = network(changes)
-  room.overlay.want(target)
-  await seconds(2)
-  expect(room.overlay.current().phase).toBe('online')
-  return room
-}
-
-const finding = (code: string, message = code): OverlayFinding => ({
-  code,
-  severity: 'error',
-  message,
-  fixable: false,
-})
+useFakeTime()
 
 test('a wanted room is prepared at once and comes online with its peers', async () => {
   const { core, overlay, reports, phases } = network()
@@ -58,6 +19,78 @@ test('a wanted room is prepared at once and comes online with its peers', async 
   overlay.want(roomTarget({ config: { network_name: 'renewed' } }))
   await seconds(4)
   expect(core.starts).toHaveLength(1)
+})
+
+test('peers that come, go or change their path are traced', async () => {
+  const { core, traces } = await online()
+  for (const peers of [[{ ...teammate, link: 'relay' as const }], [], [teammate]]) {
+    core.peers = peers
+    await seconds(2)
+  }
+  expect(traces).toEqual(['target', 'online', 'peer_path', 'peer_lost', 'peer_seen'])
+})
+
+test('what does not keep the room from working is a warning', async () => {
+  const { overlay } = await online(roomTarget({ requirements: { ip_broadcast: true, nic_priority: true } }), {
+    coreJobError: () => 'no job',
+    settleNicMetric: refusing('no metric'),
+    enableBroadcast: refusing('no driver'),
+  })
+  expect(overlay.current().diagnostics).toMatchObject([
+    { code: 'core_unsupervised', message: '组网核心没有连坐兜底，客户端被强制结束后可能残留：no job' },
+    { code: 'ip_broadcast_unavailable', severity: 'warn' },
+  ])
+})
+
+test.each<[string, string, { target?: OverlayTarget; host?: Partial<OverlayHost>; start?: string }]>([
+  ['unsupported_provider', '这个客户端不支持 other 组网', { target: roomTarget({ provider: 'other' }) }],
+  ['no_ladder', '服务端没有下发可用的连接方式', { target: roomTarget({ transport: { ladder: [] } }) }],
+  [
+    'no_ladder',
+    '服务端没有下发 UDP 入口',
+    {
+      target: roomTarget(
+        { transport: { ladder: [{ name: 'tcp', peers: [TCP_RELAY] }] } },
+        { transportProto: 'udp' },
+      ),
+    },
+  ],
+  [
+    'firewall_blocked',
+    '没能放行',
+    { host: { satisfy: async () => [finding('firewall_blocked', '没能放行')] } },
+  ],
+  ['host_prepare_failed', '没准备好', { host: { satisfy: refusing('没准备好') } }],
+  ['helper_unavailable', 'helper 连接断开', { host: { satisfy: refusing('helper 连接断开') } }],
+  ['core_spawn_blocked', '组网核心被安全软件或系统策略拦截', { start: 'spawn_failed: Access is denied' }],
+])('a start fails as %s and says "%s"', async (errorClass, text, { target = roomTarget(), host, start }) => {
+  const { core, overlay } = network(host)
+  if (start) core.onStart = refusing(start)
+  overlay.want(target)
+  await seconds(1)
+  expect(overlay.current()).toMatchObject({
+    phase: 'failed',
+    roomId: '42',
+    errorClass,
+    error: expect.stringContaining(text),
+  })
+})
+
+test('the pauses between failed starts grow to a minute, and the user need not sit them out', async () => {
+  const { core, overlay } = network()
+  const startedAt: number[] = []
+  core.onStart = async () => {
+    startedAt.push(performance.now() / 1000)
+    throw new Error('no')
+  }
+  overlay.want(roomTarget())
+  await seconds(210)
+  // A pause ends with the next step.
+  expect(startedAt.slice(1).map((at, index) => at - startedAt[index]!)).toEqual([6, 6, 6, 10, 20, 40, 60, 60])
+  core.onStart = async () => {}
+  overlay.retryNow()
+  await seconds(2)
+  expect(overlay.current().phase).toBe('online')
 })
 
 test('a rung that never connects gives way to the next, and the last one to a pause', async () => {
@@ -75,84 +108,6 @@ test('a rung that never connects gives way to the next, and the last one to a pa
   expect(overlay.current()).toMatchObject({ phase: 'degraded', rung: 1 })
 })
 
-test('a core that exits comes back after a pause, and nothing is shown of it meanwhile', async () => {
-  const { core, overlay, reports } = await online()
-  core.exit('core_failure_kind=unexpected_exit')
-  await seconds(2)
-  expect(overlay.current()).toMatchObject({
-    phase: 'connecting',
-    errorClass: 'core_unexpected_exit',
-    virtualIp: null,
-    peers: [],
-  })
-  expect(reports.at(-1)).toMatchObject({ outcome: 'failed', elapsedMs: 0 })
-  await seconds(4)
-  expect(core.starts).toHaveLength(1)
-  await seconds(6)
-  expect(overlay.current().phase).toBe('online')
-})
-
-test('a lost status is said after 30 s, recovered after 60 s, and given up after three tries', async () => {
-  const { core, overlay, reports } = await online()
-  core.readable = false
-  await seconds(28)
-  expect(overlay.current().phase).toBe('online')
-  await seconds(4)
-  expect(overlay.current()).toMatchObject({ phase: 'unknown', errorClass: 'status_unavailable', peers: [] })
-  await seconds(30)
-  expect(overlay.current()).toMatchObject({ phase: 'connecting', errorClass: 'status_recovering' })
-  core.readable = true
-  await seconds(10)
-  expect(overlay.current().phase).toBe('online')
-  expect(reports.at(-1)).toMatchObject({ outcome: 'online' })
-
-  await seconds(30)
-  core.readable = false
-  await seconds(5 * 60)
-  expect(overlay.current()).toMatchObject({ phase: 'failed', errorClass: 'status_recovery_exhausted' })
-  expect(core.starts).toHaveLength(5)
-
-  core.readable = true
-  overlay.want(roomTarget(), true)
-  expect(overlay.current().phase).toBe('preparing')
-  await seconds(2)
-  expect(overlay.current().phase).toBe('online')
-  expect(core.starts).toHaveLength(6)
-})
-
-test('one failed or endless reading of a core that works takes nothing from the room', async () => {
-  const { core, overlay, phases } = await online()
-  const read = core.sample
-  core.sample = async () => {
-    throw new Error('unreadable')
-  }
-  await seconds(2)
-  expect(overlay.current()).toMatchObject({ phase: 'failed', errorClass: 'internal' })
-  // The machine sleeps while it reads.
-  core.sample = () => new Promise((resolve) => setTimeout(resolve, 130_000, null))
-  await seconds(132)
-  core.sample = read
-  await seconds(4)
-  expect(overlay.current()).toMatchObject({ phase: 'online', errorClass: '' })
-  expect([core.starts.length, phases.includes('unknown')]).toEqual([1, false])
-})
-
-test.each([
-  ['a guest', {}, 8, 'online', 14, 'connecting'],
-  ['a host', { isHost: true }, 28, 'online', 34, 'connecting'],
-])(
-  '%s keeps the room through a short loss of transport',
-  async (_who, choices, short, during, long, after) => {
-    const { core, overlay, traces } = await online(roomTarget({}, choices))
-    core.reaches = () => false
-    await seconds(short)
-    expect(overlay.current().phase).toBe(during)
-    await seconds(long - short)
-    expect(overlay.current().phase).toBe(after)
-    expect(traces).toContain('transport_lost')
-  },
-)
-
 test('a helper that waits for approval blocks the room until the user has granted it', async () => {
   let pending = true
   const needsApproval = finding('needs_system_approval', '请在系统设置中允许')
@@ -169,103 +124,16 @@ test('a helper that waits for approval blocks the room until the user has grante
   expect(overlay.current().phase).toBe('online')
 })
 
-test('a start that is blocked during a recovery says what blocks it', async () => {
-  let findings: OverlayFinding[] = []
-  const { core, overlay } = await online(roomTarget(), { satisfy: async () => findings })
-  core.readable = false
-  findings = [finding('needs_system_approval')]
-  await seconds(120)
-  expect(overlay.current()).toMatchObject({ phase: 'failed', errorClass: 'needs_system_approval' })
-})
-
-test('missing core files hold the room back until they are there again', async () => {
-  const { core, overlay } = await online()
-  core.probe = () => [finding('backend_missing', '缺少组网组件')]
-  core.exit()
-  await seconds(60)
-  expect(overlay.current()).toMatchObject({
-    phase: 'failed',
-    errorClass: 'backend_missing',
-    error: '缺少组网组件',
+test('a room that is left while the machine is prepared starts no core', async () => {
+  const cancelPreparation = vi.fn()
+  const { core, overlay, reports } = network({
+    cancelPreparation,
+    satisfy: () => new Promise((resolve) => cancelPreparation.mockImplementation(() => resolve([]))),
   })
-  expect(core.starts).toHaveLength(1)
-  core.probe = () => []
-  await seconds(4)
-  expect(overlay.current().phase).toBe('online')
-})
-
-test('a port conflict is cleaned up once, and the core then chooses its ports', async () => {
-  const cleanup = vi.fn(async () => {})
-  const { core, overlay } = network({ cleanup })
-  core.onStart = async () => {
-    throw new Error('failed to listen on tcp://0.0.0.0:11010: address already in use')
-  }
   overlay.want(roomTarget())
   await seconds(1)
-  expect(core.starts.map((start) => start.randomizePort)).toEqual([false, true])
-  expect(cleanup).toHaveBeenCalledTimes(1)
-  expect(overlay.current()).toMatchObject({ phase: 'failed', errorClass: 'port_conflict' })
-  expect(overlay.current().diagnostics[0]?.message).toContain('tcp://0.0.0.0:11010')
-})
-
-test('a rung that times out is tried again with the remedy that the core knows, once', async () => {
-  const { core, overlay, traces } = network()
-  core.reaches = () => false
-  core.connectivityFallback = () => ({ reason: 'windows_bind_timeout', args: ['--bind-device=false'] })
-  overlay.want(roomTarget())
-  await seconds(28)
-  expect(core.starts.map(({ rung, args }) => [rung, args])).toEqual([
-    ['udp', []],
-    ['udp', ['--bind-device=false']],
-  ])
-  await seconds(28)
-  expect(core.starts.at(-1)).toMatchObject({ rung: 'tcp-relay', args: [] })
-  expect(traces).toContain('connection_fallback_result')
-})
-
-const lossy = { rtt_ms: 60, p95_ms: 300, jitter_ms: 9, loss_pct: 12, up_loss_pct: 0, sent: 50, received: 44 }
-const measured = (sent: number) => ({
-  qualityConfigure: async () => ({ anchor: null, node: lossy, listening: true }),
-  qualityProbeTcp: async () => ({ sent, loss_pct: 0, rtt_ms: 50 }),
-})
-const qualityLease = { quality: { peer_port: 4000, echo: ['r1.example:7'] } }
-
-test('a room that loses too much on UDP moves onto TCP without being dropped', async () => {
-  const mixed = { name: 'mixed', peers: [UDP_RELAY, TCP_RELAY] }
-  const target = roomTarget({ ...qualityLease, transport: { ladder: [mixed] } }, { isHost: true })
-  const { core, overlay, reports } = await online(target, measured(3))
-  await seconds(40)
-  expect(core.swaps).toEqual([{ add: [], remove: [UDP_RELAY] }])
-  expect(overlay.current()).toMatchObject({ phase: 'degraded', rungName: 'mixed' })
-  expect([core.starts.length, core.stops]).toEqual([1, 0])
-  expect(reports).toHaveLength(2)
-})
-
-test.each([
-  ['a forced relay restarts on TCP and stays there', { forced_relay: true }, {}, ['udp', 'tcp-relay']],
-  ['a host is never restarted', { forced_relay: true }, { isHost: true }, ['udp']],
-  ['too few answers over TCP change nothing', { forced_relay: true }, { sent: 2 }, ['udp']],
-])('without a hot swap, %s', async (_case, transport, { sent = 3, ...choices }: any, rungs) => {
-  const ladder = roomTarget().lease.transport.ladder
-  const target = roomTarget({ ...qualityLease, transport: { ladder, ...transport } }, choices)
-  const { core, overlay } = await online(target, measured(sent))
-  core.updateConnectors = async () => false
-  await seconds(100)
-  expect(core.starts.map((start) => start.rung)).toEqual(rungs)
-  expect(overlay.current().phase).toBe(rungs.length > 1 ? 'degraded' : 'online')
-})
-
-test('a rotation of relays keeps the core, and the state names the new epoch', async () => {
-  const { core, overlay } = await online()
-  const ladder = [{ name: 'udp', peers: ['udp://r2.example:11010'], proto: 'udp' as const }]
-  overlay.want(roomTarget({ epoch: 2, transport: { ladder } }))
-  await seconds(1)
-  expect(core.swaps).toEqual([{ add: ['udp://r2.example:11010'], remove: [UDP_RELAY] }])
-  expect(overlay.current()).toMatchObject({ phase: 'online', epoch: 2 })
-
-  overlay.want(roomTarget({ epoch: 3, config: { network_name: 'other' } }))
-  await seconds(2)
-  expect(core.starts).toHaveLength(2)
+  expect(await overlay.leave()).toMatchObject({ phase: 'off' })
+  expect([core.starts, reports]).toEqual([[], []])
 })
 
 test('leaving waits for a start under way and takes its core down', async () => {
@@ -293,13 +161,29 @@ test('a room that is wanted during the start of another waits until that core is
   expect(overlay.current()).toMatchObject({ phase: 'online', roomId: '43' })
 })
 
+test.each<[string, (core: ScriptedBackend, overlay: OverlayController) => unknown]>([
+  ['its core exited', (core) => core.exit()],
+  ['it was left a moment ago', (_core, overlay) => void overlay.leave()],
+])('a room is not online while the stop takes its time after %s', async (_case, lose) => {
+  const { core, overlay } = await online()
+  core.onStop = () => new Promise((resolve) => setTimeout(resolve, 30_000))
+  lose(core, overlay)
+  await seconds(4)
+  expect(overlay.want(roomTarget())).toMatchObject({ phase: 'connecting', virtualIp: null, peers: [] })
+  await seconds(40)
+  expect(overlay.current().phase).toBe('online')
+})
+
 test('leaving fails while the core refuses to stop, and works once it does', async () => {
   const { core, overlay } = await online()
-  core.onStop = async () => {
-    throw new Error('stuck')
-  }
+  core.onStop = refusing('stuck')
   await expect(overlay.leave()).rejects.toThrow('本机组网尚未停止，请重试退出')
-  expect(overlay.current()).toMatchObject({ phase: 'failed', errorClass: 'internal', error: 'stuck' })
+  expect(overlay.current()).toMatchObject({
+    phase: 'failed',
+    errorClass: 'internal',
+    error: 'stuck',
+    peers: [],
+  })
   core.onStop = async () => {}
   await seconds(2)
   expect(overlay.current().phase).toBe('off')
@@ -318,11 +202,11 @@ test('quitting takes no longer than its limit while a stop hangs, and nothing is
 })
 
 test('a failed stop after a network test is said, and made good before the next test', async () => {
-  const { core, overlay } = await online(roomTarget({}, { roomId: 'network-test:1' }))
-  core.onStop = async () => {
-    throw new Error('stuck')
-  }
+  const cleanup = vi.fn(async () => {})
+  const { core, overlay } = await online(roomTarget({}, { roomId: 'network-test:1' }), { cleanup })
+  core.onStop = refusing('stuck')
   await expect(overlay.shutdown()).rejects.toThrow('stuck')
+  expect(cleanup).toHaveBeenCalledTimes(1)
   expect(() => overlay.resetDiagnostics()).toThrow('组网连接仍在清理')
   core.onStop = async () => {}
   await seconds(2)
@@ -330,22 +214,14 @@ test('a failed stop after a network test is said, and made good before the next 
   expect(overlay.current().phase).toBe('off')
 })
 
-test('a window that fails to take a state does not disturb the room', async () => {
-  const { overlay } = network()
-  overlay.on('state', () => {
-    throw new Error('Object has been destroyed')
-  })
-  overlay.want(roomTarget())
-  await seconds(4)
-  expect(overlay.current()).toMatchObject({ phase: 'online', errorClass: '' })
-})
-
 test.each([
   ['another room', '43', '10.20.0.7', '请等待本机房间网络连接完成'],
   ['an entry node', '42', '10.20.0.9', '对方尚未连接当前房间网络'],
   ['this machine', '42', '10.20.0.1', '对方尚未连接当前房间网络'],
 ])('a peer test is refused for %s', async (_case, roomId, ip, refusal) => {
-  const { overlay } = await online(roomTarget(), { testPeer: async () => ({ text: 'ok' }) })
+  const { core, overlay } = await online(roomTarget(), { testPeer: async () => ({ text: 'ok' }) })
+  core.peers = [teammate, { ...teammate, peerRef: '9', virtualIp: '10.20.0.9', entry: true }]
+  await seconds(2)
   await expect(overlay.testPeer(roomId, ip)).rejects.toThrow(refusal)
   expect(await overlay.testPeer('42', '10.20.0.7')).toEqual({ text: 'ok' })
 })

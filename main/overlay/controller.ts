@@ -8,7 +8,7 @@ import { OverlayHistory } from './history'
 import { effectiveLadder } from './ladder'
 import { ReconcileLoop } from './reconcile-loop'
 import { resetStatusRecovery } from './status-recovery'
-import { sameOverlayTarget, stateOf, traitsOf } from './target'
+import { sameOverlayTarget, traitsOf } from './target'
 
 /** The controller as the rest of the client sees it: what can be asked of it, and not what it works with. */
 export type RoomNetwork = Omit<OverlayController, keyof ReconcileLoop> & Pick<OverlayController, 'on' | 'off'>
@@ -42,9 +42,6 @@ export class OverlayController extends ReconcileLoop {
         this.statusRecoveryActive = true
         this.restartRequested = true
         this.update({ phase: 'preparing', error: null, errorClass: '' })
-      } else if (target && this.state.roomId && this.state.roomId !== target.roomId) {
-        // The old room's core may take a while to go; the new room's page must not take it for its own.
-        this.update({ ...initialOverlayState, ...stateOf(target), phase: 'preparing' })
       }
       this.recordTarget(before, target, isForced)
     }
@@ -52,12 +49,13 @@ export class OverlayController extends ReconcileLoop {
     this.desired = target
     this.ensureTimer()
     void this.reconcile()
+    this.admitCoreGone()
     return this.state
   }
 
   private startOver(target: OverlayTarget | null) {
     this.host.cancelPreparation?.()
-    this.overtake()
+    this.targetGeneration += 1
     this.liftPauses()
     resetStatusRecovery(this)
     this.connectivityFallbackAttempted = false
@@ -136,7 +134,7 @@ export class OverlayController extends ReconcileLoop {
     this.host.cancelPreparation?.()
     this.stopTimer()
     this.desired = null
-    this.overtake()
+    this.targetGeneration += 1
     try {
       const stopping = this.stopForGood(limitMs === undefined, barrier)
       if (limitMs === undefined) await stopping
@@ -156,8 +154,8 @@ export class OverlayController extends ReconcileLoop {
     } finally {
       // Cleaning up ends the connection that the other controller may need to stop its core.
       await barrier?.arrive()
+      await this.host.cleanup().catch(() => {})
     }
-    await this.host.cleanup().catch(() => {})
   }
 
   private within(limitMs: number, work: Promise<void>): Promise<void> {
@@ -184,7 +182,7 @@ export class OverlayController extends ReconcileLoop {
   diagnosticEvent(kind: string, fields: Record<string, unknown> = {}) {
     this.history.event(kind, fields)
     if (kind !== 'system_resume' || !this.running) return
-    // The core has just begun to look for the others again.
+    // The core has just begun to look for the others again: what it lost before the sleep doesn't count.
     this.running.statusUnknownAt = null
     this.running.disconnectedAt = null
     this.running.rungStartedAt = this.now()

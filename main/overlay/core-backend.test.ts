@@ -6,8 +6,9 @@ import { runProcess } from '../diagnostics/process-runner'
 import type { CoreHost, CorePeerRow, CoreStatus } from '../helper/core-status'
 import { systemClock } from './clock'
 import { CoreBackend, type CoreBackendDeps } from './core-backend'
+import { MockBackend } from './mock-backend'
 import { overlayInfo } from './overlay-info'
-import { roomTarget, UDP_RELAY } from './scripted-network'
+import { roomTarget, UDP_RELAY } from './scripted-network.fixture'
 
 const directory = mkdtempSync(path.join(tmpdir(), 'net-core-'))
 afterAll(() => rmSync(directory, { recursive: true }))
@@ -162,4 +163,15 @@ test('the components are complete only together, and the core tells its version'
   writeFileSync(file, '#!/bin/sh\nexit 3\n')
   expect((await info()).coreVersion).toBeNull()
   expect(recordProbeFailure).toHaveBeenCalledWith('core_version', expect.anything())
+})
+
+test('the mock backend warns of itself and gives an address to a lease with a token', async () => {
+  const mock = new MockBackend()
+  const rung = { name: 'local', peers: [] }
+  expect(mock.probe()).toMatchObject([{ code: 'mock_backend', severity: 'warn' }])
+  await expect(mock.start({}, rung)).rejects.toThrow('租约里缺少组网凭据')
+  await mock.start({ token: 't', segment: '10.7.0' }, rung)
+  expect((await mock.sample())?.virtualIp).toMatch(/^10\.7\.0\.\d+$/)
+  await mock.stop()
+  expect([mock.alive(), await mock.sample()]).toEqual([false, null])
 })

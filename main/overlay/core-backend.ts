@@ -117,12 +117,6 @@ export class CoreBackend implements OverlayBackend {
     return this.statusKnown ? this.status.running : null
   }
 
-  replaced() {
-    const { running, attemptId } = this.status
-    const ours = this.stopTarget?.attemptId
-    return running && ours !== undefined && attemptId !== undefined && attemptId !== ours
-  }
-
   tail(): string[] {
     const { running, exit, tail } = this.status
     const tells = !running && exit && !exit.requested && tellingExits.includes(exit.reason)
@@ -157,6 +151,7 @@ export class CoreBackend implements OverlayBackend {
     this.status = reply.status
     if (!reply.status.running) return null
     if (platform === 'win32') this.evidence.observe(reply.status.pid, reply.status.tail, clock.now())
+    if (!reply.peers) return null
     const sample = readCoreSample(reply.status, reply.peers, hasLocalVirtualIp)
     if (sample.transportConnected) this.evidence.refute()
     return sample

@@ -13,9 +13,11 @@ export async function handleCoreExit(overlay: OverlayMachine, target: OverlayTar
   let errorClass: OverlayErrorClass = classifyCoreFailure(tail)
   let findings: OverlayFinding[] = []
   if (errorClass === 'unknown') {
-    findings = await core.backend.probe()
+    const probed = await core.backend.probe()
     if (!isCurrent()) return
-    errorClass = findings.find((finding) => finding.severity === 'error')?.code ?? 'core_unexpected_exit'
+    const cause = probed.find((finding) => finding.severity === 'error')
+    errorClass = cause?.code ?? 'core_unexpected_exit'
+    if (cause) findings = probed
   }
 
   const onlineFor = core.onlineAt === null ? null : overlay.now() - core.onlineAt

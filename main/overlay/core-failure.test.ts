@@ -44,13 +44,9 @@ test.each([
 
 test.each([
   [
-    'every listener by its address',
-    'failed to listen on tcp://0.0.0.0:11010: in use\nfailed to listen on udp://0.0.0.0:11010, pid=4711',
-    [
-      '组网核心监听失败：tcp://0.0.0.0:11010（地址已被占用）',
-      '组网核心监听失败：udp://0.0.0.0:11010（地址已被占用）',
-      '日志提及占用相关进程 PID 4711',
-    ],
+    'the listener by its address',
+    'failed to listen on udp://0.0.0.0:11010, bind port 11010, pid=4711',
+    ['组网核心监听失败：udp://0.0.0.0:11010（地址已被占用）', '日志提及占用相关进程 PID 4711'],
   ],
   [
     'the port',
@@ -62,7 +58,7 @@ test.each([
     'eaddrinuse',
     ['组网核心监听端口冲突（address already in use）。请退出加速器/VPN 后重试，或修复组网服务'],
   ],
-  ['no conflict at all', 'core started, pid 4711', []],
+  ['no conflict at all', 'core started on port 70000', []],
 ])('a port conflict names %s', (_case, text, messages) => {
   expect(portConflictFindings(text.split('\n')).map((found) => found.message)).toEqual(messages)
 })

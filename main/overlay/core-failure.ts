@@ -13,6 +13,7 @@ const matcher = (...patterns: string[]) => {
   return (text: string) => pattern.test(text)
 }
 const isListenerFailure = matcher(listenerFailure)
+const listenerFailsOnLine = matcher(`(?:${listenerFailure}).*(?:${addressInUse})`)
 const isAddressInUse = matcher(addressInUse)
 const isCauseLine = matcher('caused by:', '\\d:\\s', 'io error:')
 
@@ -53,10 +54,7 @@ const rules: [CoreFailureClass, (text: string) => boolean][] = [
   ['core_panic', matcher('core_panic', 'panicked at')],
   [
     'port_conflict',
-    (text) =>
-      text.includes('address_in_use') ||
-      new RegExp(`(?:${listenerFailure}).*(?:${addressInUse})`).test(text) ||
-      listenerFailsOverLines(text),
+    (text) => text.includes('address_in_use') || listenerFailsOnLine(text) || listenerFailsOverLines(text),
   ],
   [
     'ipv4_addr_conflict',

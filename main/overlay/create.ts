@@ -6,7 +6,7 @@ import { systemClock } from './clock'
 import { OverlayController, type RoomNetwork } from './controller'
 import { CoreBackend } from './core-backend'
 import { MockBackend } from './mock-backend'
-import { runMaintenanceAcross, shutdownTogether } from './together'
+import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 
 interface Deps<Progress extends unknown[]> {
   host: OverlayHost & CoreHost & { repairService: (...progress: Progress) => Promise<RepairResult> }
@@ -44,6 +44,6 @@ export function createOverlays<Progress extends unknown[]>(deps: Deps<Progress>)
     /** The attempt that a command trace belongs to. */
     attemptId: () => roomOverlay.diagnosticAttemptId() ?? networkTestOverlay.diagnosticAttemptId(),
     /** At quit; returns by the limit, whatever happens. */
-    shutdown: (limitMs: number) => shutdownTogether(both, limitMs),
+    shutdown: (limitMs: number) => shutdownAcross(both, limitMs),
   }
 }

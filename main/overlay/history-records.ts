@@ -30,7 +30,7 @@ export interface SampleEntry extends EntryFields {
     path: 'p2p' | 'relay' | 'unknown'
     entry: boolean
   }[]
-  quality: Pick<OverlayQualityRecord, 'anchor' | 'node' | 'listening'> | null
+  quality: Pick<OverlayQualityRecord, 'anchor' | 'node' | 'listening'>
   quality_context: OverlayQualityContext | null
 }
 
@@ -83,7 +83,7 @@ export const digits = (value: unknown) =>
 
 export const linkPath = (link: unknown) => (link === 'p2p' || link === 'relay' ? link : 'unknown')
 
-function statistics(stats: QualityStats | null) {
+function statistics(stats?: QualityStats | null) {
   if (!stats) return null
   return {
     rtt_ms: finite(stats.rtt_ms),
@@ -96,10 +96,10 @@ function statistics(stats: QualityStats | null) {
   }
 }
 
-export const qualityFields = ({ anchor, node, listening }: OverlayQuality) => ({
-  anchor: statistics(anchor),
-  node: statistics(node),
-  listening,
+export const qualityFields = (quality: OverlayQuality | null) => ({
+  anchor: statistics(quality?.anchor),
+  node: statistics(quality?.node),
+  listening: quality?.listening ?? false,
 })
 
 export const peerFields = (peer: CoreSample['peers'][number]): SampleEntry['peers'][number] => ({

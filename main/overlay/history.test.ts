@@ -3,16 +3,10 @@ import { initialOverlayState, type OverlayState } from '../../bridge'
 import { broadcastRelayDelta, sanitizeBroadcastRelay } from './broadcast-relay'
 import { OverlayHistory } from './history'
 import { PeerLatencySettler } from './latency-settler'
-import { teammate } from './scripted-network'
+import { ManualClock, teammate } from './scripted-network.fixture'
 
 function history() {
-  const clock = {
-    time: 1000,
-    wall: () => 0,
-    now: () => clock.time,
-    every: () => () => {},
-    after: () => () => {},
-  }
+  const clock = new ManualClock()
   return { clock, history: new OverlayHistory(clock) }
 }
 const sample = { virtualIp: '10.20.0.1', peers: [teammate], rxBytes: 1, txBytes: 2 }
@@ -23,7 +17,7 @@ test('keeps half an hour, thins samples, and says what its caps cost', () => {
   for (let i = 0; i < 300; i += 1) log.event('http', { status: 200 })
   for (let i = 0; i < 10; i += 1) {
     log.sample({ ...sample, peers: Array(40).fill(teammate) }, initialOverlayState)
-    clock.time += 2_500
+    clock.pass(2_500)
   }
   const kept = log.snapshot()
   expect(kept.events.map((event) => event.kind).filter((kind) => kind !== 'http')).toEqual([
@@ -31,7 +25,7 @@ test('keeps half an hour, thins samples, and says what its caps cost', () => {
   ])
   expect(kept.dropped).toEqual({ events: 44, samples: 0, peers: 40, runtime: 0 })
   expect([kept.samples.length, kept.samples[0]?.peers.length]).toEqual([5, 32])
-  clock.time += 1_800_000
+  clock.pass(1_800_000)
   expect(log.snapshot()).toMatchObject({ events: [], samples: [] })
 })
 

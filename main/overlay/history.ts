@@ -24,7 +24,7 @@ import {
 const SAMPLE_INTERVAL_MS = 5_000
 const MOST_PEERS = 32
 
-/** What a network step went through lately; diagnostic reports take it along. */
+/** What a room network went through lately; diagnostic reports take it along. */
 export class OverlayHistory {
   private readonly sessionId = randomUUID()
   private attemptId: string | null = null
@@ -35,7 +35,10 @@ export class OverlayHistory {
   private readonly samples = new BoundedLog<SampleEntry>(361)
   private readonly runtime = new BoundedLog<RuntimeEntry>(240)
   private lastSample: number | null = null
+  private droppedEvents = 0
+  private droppedSamples = 0
   private droppedPeers = 0
+  private droppedRuntime = 0
   private previousRelay: { at: number; value: BroadcastRelayRecord } | null = null
   private activeStep: { name: HistoryStep; start: number } | null = null
 
@@ -55,7 +58,7 @@ export class OverlayHistory {
 
   event(kind: string, fields: Record<string, unknown> = {}) {
     const log = kind === 'http' || kind === 'ws' ? this.ordinaryEvents : this.events
-    log.push({ ...this.fields(), kind, ...fields })
+    this.droppedEvents += log.push({ ...this.fields(), kind, ...fields })
   }
 
   begin(roomId: string) {
@@ -106,7 +109,7 @@ export class OverlayHistory {
     // What the other side's responder said travels with the live record only.
     const { responder: _responder, ...probeContext } = context?.probe_context ?? {}
     this.droppedPeers += Math.max(0, sample.peers.length - MOST_PEERS)
-    this.samples.push({
+    this.droppedSamples += this.samples.push({
       ...this.fields(),
       virtual_ip: address(sample.virtualIp),
       broadcast_relay: this.broadcastRelay(sample, now),
@@ -116,7 +119,7 @@ export class OverlayHistory {
       rx_bytes_per_sec: finite(state.rxBytesPerSec),
       tx_bytes_per_sec: finite(state.txBytesPerSec),
       peers: sample.peers.slice(0, MOST_PEERS).map(peerFields),
-      quality: state.quality && qualityFields(state.quality),
+      quality: qualityFields(state.quality),
       quality_context: context
         ? { ...context, ...(context.probe_context && { probe_context: probeContext }) }
         : null,
@@ -138,7 +141,7 @@ export class OverlayHistory {
   }
 
   runtimeSample(record: Record<string, unknown>) {
-    this.runtime.push({ ...this.fields(), ...record })
+    this.droppedRuntime += this.runtime.push({ ...this.fields(), ...record })
   }
 
   /** What the quality probes saw, with all that tells which connection they measured; only for rooms. */
@@ -192,10 +195,10 @@ export class OverlayHistory {
       captured_at: new Date(this.clock.wall()).toISOString(),
       active_step: step && { ...this.fields(), step: step.name, elapsed_ms: now - step.start },
       dropped: {
-        events: this.events.dropped + this.ordinaryEvents.dropped,
-        samples: this.samples.dropped,
+        events: this.droppedEvents,
+        samples: this.droppedSamples,
         peers: this.droppedPeers,
-        runtime: this.runtime.dropped,
+        runtime: this.droppedRuntime,
       },
       events: [...pick(this.events), ...pick(this.ordinaryEvents)].toSorted(
         (a, b) => a.monotonic_ms - b.monotonic_ms,

@@ -51,7 +51,7 @@ export function emitReport(
   const coreTail = tail
     .slice(-TAIL_LINES)
     .map((line) => (line.length > LINE_LENGTH ? `${line.slice(0, LINE_LENGTH)}...` : line))
-  overlay.report({
+  overlay.emit('report', {
     roomId: target.roomId,
     provider: target.lease.provider,
     outcome,

@@ -3,7 +3,7 @@ import type { LadderRung } from '@vostrala/api/records/net'
 import type { TransportProto } from '../../bridge'
 import { quoteCommandLine, splitCoreArgs } from './command-line'
 import { filterLadderByProto } from './ladder'
-import { roomTarget } from './scripted-network'
+import { roomTarget } from './scripted-network.fixture'
 import { sameOverlayTarget, stableJson } from './target'
 
 const direct: LadderRung = { name: 'direct', peers: [] }

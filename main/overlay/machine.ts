@@ -9,9 +9,9 @@ import {
   type OverlayTrace,
 } from '../../bridge'
 import type { OverlayBackend, OverlayHost } from './backend'
-import { withoutSleep, type Clock } from './clock'
+import type { Clock } from './clock'
 import { OverlayHistory } from './history'
-import type { RunningCore } from './running-core'
+import { coreGone, type RunningCore } from './running-core'
 
 interface OverlayEvents {
   state: [OverlayState]
@@ -74,12 +74,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
   /** Keeps the room on its TCP relay after UDP proved lossy. */
   qosFallbackLock: { roomId: string; until: number } | null = null
 
-  /** Every limit and every pause counts in this time. */
-  readonly now: () => number
-
-  private abandonReading = () => {}
-
-  /** Runs the steps; calling it stops it. */
+  /** What stops the timer that runs the steps, while there is one. */
   protected timer: (() => void) | null = null
 
   constructor(
@@ -90,21 +85,11 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     super()
     this.backends = new Map(backends.map((backend) => [backend.id, backend]))
     this.history = new OverlayHistory(clock)
-    this.now = withoutSleep(clock)
   }
 
-  /** Whatever runs may no longer be wanted. */
-  overtake() {
-    this.targetGeneration += 1
-    this.abandonReading()
-  }
-
-  /** Waits for what a step reads, until nobody wants it any more: a slow helper must not hold up who leaves. */
-  reading<T>(work: Promise<T>): Promise<T | null> {
-    return new Promise((resolve, reject) => {
-      this.abandonReading = () => resolve(null)
-      work.then(resolve, reject)
-    })
+  /** Whole milliseconds: many of the times counted here end up in reports. */
+  now(): number {
+    return Math.round(this.clock.now())
   }
 
   /** Taken before a wait; tells after it whether target, retry and maintenance are still as they were. */
@@ -113,34 +98,23 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     return () => generation === this.targetGeneration
   }
 
-  /** A listener that throws (a window just closing) must not be taken for a failure of the network. */
-  protected publish<Name extends keyof OverlayEvents>(name: Name, payload: OverlayEvents[Name][0]) {
-    try {
-      ;(this as EventEmitter).emit(name, payload)
-    } catch (error) {
-      console.warn(
-        name === 'trace' ? '[overlay] 复盘事件转交失败' : `[overlay] ${name} listener failed`,
-        error,
-      )
-    }
-  }
-
   update(patch: Partial<OverlayState>) {
     const next = { ...this.state, ...patch }
     this.history.state(this.state, next)
     this.state = next
-    this.publish('state', next)
+    this.emit('state', next)
   }
 
-  /** The findings of the state with these in place of earlier ones that say the same. */
-  withFindings(findings: OverlayFinding[]): OverlayFinding[] {
+  /** Publishes these in place of earlier ones that say the same. */
+  addFindings(findings: OverlayFinding[]) {
     const codes = new Set(findings.map((finding) => finding.code))
-    return [...this.state.diagnostics.filter((finding) => !codes.has(finding.code)), ...findings]
+    const others = this.state.diagnostics.filter((finding) => !codes.has(finding.code))
+    this.update({ diagnostics: [...others, ...findings] })
   }
 
   resetState() {
     this.state = { ...initialOverlayState }
-    this.publish('state', this.state)
+    this.emit('state', this.state)
   }
 
   trace(
@@ -149,20 +123,21 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     roomId = this.desired?.roomId ?? this.state.roomId,
   ) {
     if (!roomId) return
-    this.publish('trace', {
-      roomId,
-      kind: `net.${name}`,
-      at: new Date(this.clock.wall()).toISOString(),
-      data,
-    })
-  }
-
-  report(report: OverlayJoinReport) {
-    this.publish('report', report)
+    const at = new Date(this.clock.wall()).toISOString()
+    try {
+      this.emit('trace', { roomId, kind: `net.${name}`, at, data })
+    } catch (error) {
+      console.warn('[overlay] 复盘事件转交失败', error)
+    }
   }
 
   qualityMeasured(record: OverlayQualityRecord) {
-    this.publish('diagnostic-quality', record)
+    try {
+      this.emit('diagnostic-quality', record)
+    } catch (error) {
+      // Evidence that can't be kept is no failure of the network.
+      console.warn('[overlay] diagnostic-quality listener failed', error)
+    }
   }
 
   /** The same fact for the history and for those who follow along. */
@@ -171,12 +146,20 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     this.trace(name, data)
   }
 
+  /** A stop may take long, and a repair may follow it: a wanted room whose core is gone must not pass for online. */
+  protected admitCoreGone() {
+    const { phase } = this.state
+    if (this.desired && !this.running && (phase === 'online' || phase === 'degraded'))
+      this.update({ ...coreGone, phase: 'connecting' })
+  }
+
   /** Stops the core, or what a failed start or stop left of one. Throws when that can't be confirmed. */
   async teardown() {
     const backend = this.running?.backend ?? this.startingBackend
     if (!backend) return
     this.running = null
     this.startingBackend = backend
+    this.admitCoreGone()
     this.history.endStep('stopped')
     this.history.step('core_stop')
     try {

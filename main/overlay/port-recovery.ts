@@ -29,8 +29,8 @@ export async function recoverFromPortConflict(
   if (!isCurrent()) return true
 
   overlay.notBefore = 0
-  // Lets the next step follow at once.
-  overlay.overtake()
+  // A moved generation lets the next step follow at once.
+  overlay.targetGeneration += 1
   overlay.update({
     ...coreGone,
     phase: 'connecting',

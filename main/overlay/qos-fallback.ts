@@ -88,7 +88,7 @@ export async function maybeQosFallback(
   const isCurrent = overlay.watchGeneration()
   let tcp: TcpProbe | null
   try {
-    tcp = await overlay.reading(overlay.host.qualityProbeTcp(echo))
+    tcp = await overlay.host.qualityProbeTcp(echo)
   } catch {
     return
   }

@@ -32,13 +32,12 @@ export async function measureQuality(
   let quality: OverlayQuality | null = null
   let record: OverlayQualityRecord | null = null
   try {
-    const wanted = {
+    quality = await host.qualityConfigure({
       anchor_ip: anchorIp,
       peer_port: probes.peer_port ?? 0,
       nodes: probes.echo ?? [],
       node_tcp: nodeTcp,
-    }
-    quality = await overlay.reading(host.qualityConfigure(wanted))
+    })
     if (!isCurrent()) return
     record = history.roomQuality(
       sample,

@@ -19,7 +19,7 @@ export class ReconcileLoop extends OverlayMachine {
   /** The same step for those who only wait for its end. */
   protected guarded: Promise<void> = Promise.resolve()
 
-  /** Runs one step, or joins the one under way. Never rejects: a step that throws becomes a state. */
+  /** Runs one step, or joins the one under way. A step that throws becomes a state, not a rejection. */
   reconcile(): Promise<void> {
     if (this.maintenance || this.busy) return this.guarded
     this.busy = true
@@ -34,9 +34,10 @@ export class ReconcileLoop extends OverlayMachine {
       await step
     } catch (error) {
       if (!this.maintenance) this.publishFailure(error)
+    } finally {
+      this.busy = false
+      this.inFlight = null
     }
-    this.busy = false
-    this.inFlight = null
     // Something changed while the step ran: don't let it wait for the next tick.
     if (!isCurrent() && this.timer) void this.reconcile()
   }
@@ -51,11 +52,7 @@ export class ReconcileLoop extends OverlayMachine {
   }
 
   protected ensureTimer() {
-    this.timer ??= this.clock.every(STEP_EVERY_MS, () => {
-      // While a step waits nobody else looks at the clock, and that would pass for sleep.
-      this.now()
-      void this.reconcile()
-    })
+    this.timer ??= this.clock.every(STEP_EVERY_MS, () => void this.reconcile())
   }
 
   /** Keeps all steps out while the helper is repaired. Rejects when the step under way fails. */
@@ -63,7 +60,7 @@ export class ReconcileLoop extends OverlayMachine {
     if (this.maintenance) throw new Error('组网维护已在进行')
     this.maintenance = id
     this.host.cancelPreparation?.()
-    this.overtake()
+    this.targetGeneration += 1
     this.history.event('maintenance_started', { maintenance_id: id })
     try {
       await this.inFlight
@@ -77,19 +74,13 @@ export class ReconcileLoop extends OverlayMachine {
       if (isReleased || this.maintenance !== id) return barrier?.arrive()
       isReleased = true
       try {
-        if (!result.cancelled) await this.stopForMaintenance()
+        if (!result.cancelled) await this.teardown()
       } finally {
         // The others wait here for this one, whatever became of its core.
         await barrier?.arrive()
         this.endMaintenance(id, result)
       }
     }
-  }
-
-  private async stopForMaintenance() {
-    if (this.running && this.desired)
-      this.update({ ...coreGone, phase: 'connecting', error: null, errorClass: '' })
-    await this.teardown()
   }
 
   private endMaintenance(id: string, { ok, cancelled, timedOut, operationId }: RepairResult) {

@@ -7,7 +7,7 @@ import { tryHotSwapRelays } from './relay-hot-swap'
 import { startInitialRung } from './rung-start'
 import type { RunningCore } from './running-core'
 import { applySample, enableBroadcast, settleNicMetric } from './sampling'
-import { handleStatusLoss, noteHealthyStatus, startStatusRecovery, waitForUser } from './status-recovery'
+import { handleStatusLoss, noteHealthyStatus, startStatusRecovery } from './status-recovery'
 import { changedTraits, traitsOf } from './target'
 
 const TRANSPORT_GRACE_MS = 10_000
@@ -47,7 +47,7 @@ async function goOff(overlay: OverlayMachine) {
   overlay.restartRequested = false
   overlay.blockedByMissingBackend = false
   overlay.blockedBySystemApproval = false
-  await overlay.teardown()
+  if (overlay.running || overlay.startingBackend) await overlay.teardown()
   if (overlay.desired) return
   if (overlay.state.phase !== 'off' || overlay.state.roomId) overlay.resetState()
   overlay.stopTimer()
@@ -104,13 +104,11 @@ async function liftBlocks(overlay: OverlayMachine, target: OverlayTarget): Promi
 async function watchCore(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore) {
   const isCurrent = overlay.watchGeneration()
   const sampledAt = overlay.now()
-  const sample = await overlay.reading(core.backend.sample())
+  const sample = await core.backend.sample()
   if (!isCurrent()) return
 
   const alive = core.backend.alive()
   if (alive === null || (alive && !sample)) return handleStatusLoss(overlay, target, core, sampledAt)
-  // Taking the machine's one core back by itself would throw out the other client, which would do the same.
-  if (core.backend.replaced?.()) return waitForUser(overlay, target, core)
   const isReady = Boolean(sample?.virtualIp) && sample?.virtualIpReady !== false
   const isConnected = isReady && (core.rungPeers.length === 0 || hasTransport(sample))
 

@@ -11,7 +11,7 @@ import { portConflictFindings } from './port-findings'
 import { recoverFromPortConflict } from './port-recovery'
 import { prepareAttempt } from './preparation'
 import { coreGone, newRunningCore, rungInUse } from './running-core'
-import { sameOverlayTarget, stateOf, traitsOf } from './target'
+import { sameOverlayTarget, traitsOf } from './target'
 
 const spawnBlocked: OverlayFinding = {
   code: 'core_spawn_blocked',
@@ -50,14 +50,15 @@ export async function startRung(
   if (overlay.maintenance || !sameOverlayTarget(overlay.desired, target)) return
   const isCurrent = overlay.watchGeneration()
   const failedPhase = recovering ? 'connecting' : 'failed'
-  const room = stateOf(target)
+  const { roomId, provider, epoch, forcedRelay, transportProto } = traitsOf(target)
+  const room = { roomId, provider, epoch, forcedRelay }
 
-  const backend = overlay.backends.get(room.provider)
+  const backend = overlay.backends.get(provider)
   if (!backend) {
     overlay.update({
       ...room,
       phase: failedPhase,
-      error: `这个客户端不支持 ${room.provider} 组网，请更新后再试`,
+      error: `这个客户端不支持 ${provider} 组网，请更新后再试`,
       errorClass: 'unsupported_provider',
     })
     return
@@ -69,7 +70,6 @@ export async function startRung(
 
   const rung = effectiveLadder(target)[index]
   if (!rung) {
-    const { transportProto } = traitsOf(target)
     const error =
       transportProto === 'auto'
         ? '服务端没有下发可用的连接方式'
@@ -81,7 +81,7 @@ export async function startRung(
   const place = { ...room, rung: index, rungName: name ?? rung.name, error: null, errorClass: '' }
   let findings: OverlayFinding[] = []
   if (index === 0 || name === QOS_RUNG_NAME) {
-    overlay.history.begin(room.roomId)
+    overlay.history.begin(roomId)
     overlay.attemptGeneration = overlay.targetGeneration
     overlay.attemptStartedAt = overlay.now()
     overlay.update({ ...coreGone, ...place, phase: 'preparing', diagnostics: [] })
@@ -109,7 +109,8 @@ export async function startRung(
   overlay.history.step('wait_virtual_ip')
   overlay.running = newRunningCore(backend, target, rungInUse(rung, index, place.rungName), overlay.now())
   overlay.startingBackend = null
-  overlay.update({ commands: backend.commands?.() ?? null, diagnostics: withUnsupervisedCore(overlay) })
+  noteMissingJobObject(overlay)
+  overlay.update({ commands: backend.commands?.() ?? null })
 }
 
 function launch(overlay: OverlayMachine, target: OverlayTarget, backend: OverlayBackend, rung: LadderRung) {
@@ -119,11 +120,11 @@ function launch(overlay: OverlayMachine, target: OverlayTarget, backend: Overlay
   return backend.start(target.lease.config, rung, randomizePort, latencyFirst, args)
 }
 
-function withUnsupervisedCore(overlay: OverlayMachine): OverlayFinding[] {
+function noteMissingJobObject(overlay: OverlayMachine) {
   const reason = overlay.host.coreJobError()
-  if (!reason) return overlay.state.diagnostics
+  if (!reason) return
   const message = `组网核心没有连坐兜底，客户端被强制结束后可能残留：${reason}`
-  return overlay.withFindings([{ code: 'core_unsupervised', severity: 'warn', message, fixable: false }])
+  overlay.addFindings([{ code: 'core_unsupervised', severity: 'warn', message, fixable: false }])
 }
 
 async function handleStartFailure(

@@ -100,6 +100,5 @@ export async function enableBroadcast(
     },
   ])
   // A core that is gone by now must not leave its findings to the next one.
-  if (overlay.running === core && findings.length > 0)
-    overlay.update({ diagnostics: overlay.withFindings(findings) })
+  if (overlay.running === core && findings.length > 0) overlay.addFindings(findings)
 }

@@ -33,14 +33,13 @@ export function noteHealthyStatus(overlay: OverlayMachine, now: number) {
 
 /** The next recovery after a pause, or the end of them. */
 function queueStatusRecovery(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
-  if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) return waitForUser(overlay, target, core)
+  if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) return giveUp(overlay, target, core)
   overlay.notBefore = overlay.now() + FIRST_DELAY_MS * 2 ** overlay.statusRecoveryAttempts
   overlay.update({ ...coreGone, phase: 'connecting', error: null, errorClass: 'status_recovering' })
 }
 
 /** Says that only the user can go on from here. */
-export function waitForUser(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
-  if (overlay.statusRecoveryExhausted) return
+function giveUp(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
   const now = overlay.now()
   overlay.statusRecoveryExhausted = true
   overlay.update({
@@ -93,6 +92,7 @@ export async function handleStatusLoss(
     overlay.trace('status_unknown', { online: core.online, rung: core.rung })
     if (core.online) {
       core.rungStartedAt = unknownSince
+      // The report of its return tells how long the room was away, not how long it has existed.
       overlay.attemptStartedAt = unknownSince
     }
     Object.assign(core, {

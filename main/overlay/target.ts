@@ -1,4 +1,4 @@
-import type { OverlayState, OverlayTarget, TransportProto } from '../../bridge'
+import type { OverlayTarget, TransportProto } from '../../bridge'
 
 /** What makes a target another one. Everything else of a lease may change under a running core. */
 export interface TargetTraits {
@@ -20,12 +20,6 @@ export const traitsOf = ({ roomId, lease, ...choices }: OverlayTarget): TargetTr
   transportProto: choices.transportProto ?? 'auto',
   customArgs: choices.customArgs?.trim() ?? '',
 })
-
-/** What the published state says of the target that it is about. */
-export function stateOf(target: OverlayTarget) {
-  const { roomId, provider, epoch, forcedRelay } = traitsOf(target)
-  return { roomId, provider, epoch, forcedRelay } satisfies Partial<OverlayState>
-}
 
 /** The names of the traits in which a core (or a target) differs from what is wanted. */
 export function changedTraits(before: TargetTraits, wanted: TargetTraits): (keyof TargetTraits)[] {

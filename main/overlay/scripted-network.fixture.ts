@@ -1,6 +1,28 @@
 import type { LadderRung } from '@vostrala/api/records/net'
 import type { OverlayTarget } from '../../bridge'
 import type { CoreSample, OverlayBackend, OverlayHost } from './backend'
+import type { Clock } from './clock'
+
+/** Time passes only when told, and no step runs by itself: an hour is over as soon as its work is done. */
+export class ManualClock implements Clock {
+  private time = 1_000_000
+  private readonly alarms = new Set<{ at: number; run: () => void }>()
+
+  wall = () => this.time
+  now = () => this.time
+  every = () => () => {}
+
+  after(ms: number, run: () => void) {
+    const alarm = { at: this.time + ms, run }
+    this.alarms.add(alarm)
+    return () => void this.alarms.delete(alarm)
+  }
+
+  pass(ms: number) {
+    this.time += ms
+    for (const alarm of this.alarms) if (alarm.at <= this.time && this.alarms.delete(alarm)) alarm.run()
+  }
+}
 
 /** A net core for tests and measurements: it does what its fields say. */
 export class ScriptedBackend implements OverlayBackend {

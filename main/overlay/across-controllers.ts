@@ -15,13 +15,7 @@ export function runMaintenanceAcross<Args extends unknown[]>(
 
   async function run(args: Args): Promise<RepairResult> {
     const id = randomUUID()
-    // Without a helper no core can be stopped, and the step that tries it fails the first request for maintenance.
-    // Just then the repair is needed, so it asks again: by now no step is under way.
-    const entries = await Promise.allSettled(
-      controllers.map((controller) =>
-        controller.beginMaintenance(id).catch(() => controller.beginMaintenance(id)),
-      ),
-    )
+    const entries = await Promise.allSettled(controllers.map((controller) => controller.beginMaintenance(id)))
     const releases = entries.flatMap((entry) => (entry.status === 'fulfilled' ? entry.value : []))
     const refusal = entries.find((entry) => entry.status === 'rejected')
     if (refusal) {
@@ -53,7 +47,7 @@ async function releaseAll(releases: MaintenanceRelease[], result: RepairResult) 
 }
 
 /** At quit: every core down first, then the clean-up that ends the connection they share. */
-export async function shutdownTogether(controllers: OverlayController[], limitMs: number): Promise<void> {
+export async function shutdownAcross(controllers: OverlayController[], limitMs: number): Promise<void> {
   const barrier = createBarrier(controllers.length)
   await Promise.all(controllers.map((controller) => controller.shutdown(limitMs, barrier)))
 }

@@ -1,10 +1,15 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RepairResult } from '../../bridge'
 import { OverlayController } from './controller'
-import { roomTarget, ScriptedBackend, willingHost } from './scripted-network'
-import { runMaintenanceAcross, shutdownTogether } from './together'
+import { roomTarget, ScriptedBackend, willingHost } from './scripted-network.fixture'
+import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 
 const repaired: RepairResult = { ok: true, stage: 'handshake' }
+
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+const slowly = () => new Promise<void>((resolve) => setTimeout(resolve, 5_000))
 
 async function two() {
   const cores = [new ScriptedBackend(), new ScriptedBackend()] as const
@@ -32,7 +37,7 @@ test('a repair keeps both networks still and lets the room come back on the repa
   await idle.reconcile()
   let startsBeforeBothWereDown: number | undefined
   cores[1].onStop = async () => {
-    await new Promise((resolve) => setTimeout(resolve, 20))
+    await slowly()
     startsBeforeBothWereDown ??= cores[0].starts.length
   }
   const repair = vi.fn(async () => {
@@ -43,15 +48,21 @@ test('a repair keeps both networks still and lets the room come back on the repa
   const run = runMaintenanceAcross(both, repair)
   const first = run()
   expect(run()).toBe(first)
+  await vi.advanceTimersByTimeAsync(4_000)
+  expect(room.current()).toMatchObject({ phase: 'connecting', virtualIp: null })
+  await vi.advanceTimersByTimeAsync(4_000)
   expect(await first).toBe(repaired)
   expect(repair).toHaveBeenCalledTimes(1)
   expect(startsBeforeBothWereDown).toBe(1)
   expect([results(room), results(idle)]).toEqual([['succeeded'], ['succeeded']])
-  await vi.waitFor(() => expect(cores[0].starts).toHaveLength(2))
-  await room.reconcile()
-  await room.reconcile()
-  expect(room.current().phase).toBe('online')
-  await shutdownTogether(both, 2000)
+  expect([cores[0].starts.length, room.current().phase]).toEqual([2, 'online'])
+})
+
+test('a repair that the user cancels leaves the room as it is', async () => {
+  const { cores, room, both } = await two()
+  await runMaintenanceAcross(both, async () => ({ ...repaired, ok: false, cancelled: true }))()
+  await vi.advanceTimersByTimeAsync(4_000)
+  expect([cores[0].stops, room.current().phase, results(room)]).toEqual([0, 'online', ['cancelled']])
 })
 
 test('a core that refuses to stop fails the repair but holds up nobody', async () => {
@@ -65,16 +76,17 @@ test('a core that refuses to stop fails the repair but holds up nobody', async (
   await room.shutdown()
 })
 
-test('a repair is not refused because of the failure that it is to mend', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {})
+test('a step that fails while the repair waits for it refuses this repair, and not the next', async () => {
   const { cores, room, both } = await two()
   let fail = (_reason: Error) => {}
   cores[0].onStop = () => new Promise((_resolve, reject) => (fail = reject))
   const left = room.leave()
-  const result = runMaintenanceAcross(both, async () => repaired)()
+  const run = runMaintenanceAcross(both, async () => repaired)
+  const refused = run()
   cores[0].onStop = async () => {}
   fail(new Error('无法连接组网服务，未能确认组网核心已停止'))
-  expect(await result).toBe(repaired)
+  await expect(refused).rejects.toThrow('无法连接组网服务')
+  expect(await run()).toBe(repaired)
   expect(results(room)).toEqual(['acquire_failed', 'succeeded'])
   expect(await left).toBeNull()
   await room.shutdown()
@@ -94,7 +106,9 @@ test('at quit both cores are down before the helper cleans up', async () => {
   const { cores, host, both } = await two()
   const runningAtCleanup: boolean[] = []
   host.cleanup.mockImplementation(async () => void runningAtCleanup.push(cores[0].running))
-  cores[0].onStop = () => new Promise((resolve) => setTimeout(resolve, 20))
-  await shutdownTogether(both, 2000)
+  cores[0].onStop = slowly
+  const quit = shutdownAcross(both, 6_000)
+  await vi.advanceTimersByTimeAsync(5_000)
+  await quit
   expect(runningAtCleanup).toEqual([false, false])
 })
