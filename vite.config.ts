@@ -19,7 +19,8 @@ export default defineConfig({
     rolldownOptions: {
       input: {
         main: path.join(pages, 'index.html'),
-        'notification-card': path.join(pages, 'notification-card/index.html'),
+        'notification-card': path.join(pages, 'notification-card.html'),
+        notifications: path.join(pages, 'notifications.html'),
         'voice-widget': path.join(pages, 'voice-widget/index.html'),
       },
     },

@@ -6,6 +6,7 @@ import type * as Diagnostics from './records/diagnostics'
 import type {
   MessageNotification,
   NotificationCardSnapshot,
+  NotificationCenterSnapshot,
   NotificationTarget,
 } from './records/notifications'
 import type * as Overlay from './records/overlay'
@@ -176,6 +177,18 @@ export const NotificationCardChannels = {
   open: send('notification-card:open')<() => void>(),
   dismiss: send('notification-card:dismiss')<() => void>(),
   hover: send('notification-card:hover')<(inside: boolean) => void>(),
+} as const
+
+/** For the page that holds all cards. No window shows it, so the main process answers none of these. */
+export const NotificationViewChannels = {
+  snapshot: request('notification-view:snapshot')<() => NotificationCenterSnapshot>(),
+  state: push('notification-view:state')<NotificationCenterSnapshot>(),
+  pointer: push('notification-view:pointer')<{ x: number; y: number }>(),
+  ready: send('notification-view:ready')<() => void>(),
+  open: send('notification-view:open')<(id: string) => void>(),
+  dismiss: send('notification-view:dismiss')<(id: string) => void>(),
+  hover: send('notification-view:hover')<(id: string, inside: boolean) => void>(),
+  interactive: send('notification-view:interactive')<(overCard: boolean) => void>(),
 } as const
 
 /** Between the floating voice widget and the main process. */

@@ -26,10 +26,16 @@ export interface NotificationItem extends Required<MessageNotification> {
   remainingMs: number
 }
 
-export interface NotificationCardSnapshot {
+export interface NotificationCenterSnapshot {
+  /** Rises with every change, so that a page knows a late answer from a newer push. */
   revision: number
   theme: Theme
   corner: NotificationCorner
+  /** Newest first. */
+  items: readonly NotificationItem[]
+}
+
+export interface NotificationCardSnapshot extends Omit<NotificationCenterSnapshot, 'items'> {
   /** Null when the card is closing or its item is gone. */
   item: NotificationItem | null
 }

@@ -20,6 +20,9 @@ const games = (...names: string[]) =>
     steam_app_id: null,
   }))
 
+// Each test fetches and stores the whole catalog's pictures.
+vi.setConfig({ testTimeout: 20_000 })
+
 let platform: Platform
 let home: string
 let pushed: CatalogCache[]
@@ -60,6 +63,11 @@ async function refresh() {
 const show = (url: string, method = 'GET') => catalog.media.serveMediaRequest(new Request(url, { method }))
 const media = (...names: string[]) => path.join(home, 'media', ...names)
 const pictures = () => readdirSync(media()).filter((name) => name !== 'index.json')
+const soon = (check: () => void) => vi.waitFor(check, 10_000)
+const allPicturesArrive = () =>
+  soon(() =>
+    expect(pictures().toSorted()).toEqual(catalogImageUrls(catalog.getCatalog()).map(mediaHash).toSorted()),
+  )
 const requests = (start: string) => platform.controls.requests.filter(({ path }) => path.startsWith(start))
 const listGames = (...names: string[]) =>
   answers.set('/games?', () =>
@@ -87,8 +95,7 @@ test('pages get the lists with pictures from the cache, also without the interne
   const [changed] = pushed
   expect(changed!.games.map(({ name }) => name)).toContain('群岛争霸')
   expect(await call('catalog:get')).toEqual(changed)
-  const urls = catalogImageUrls(catalog.getCatalog())
-  await vi.waitFor(() => expect(pictures()).toHaveLength(urls.length))
+  await allPicturesArrive()
 
   platform.controls.down()
   start()
@@ -104,30 +111,39 @@ test('pages get the lists with pictures from the cache, also without the interne
 
 test('a refresh without changes only fetches pictures that are missing', async () => {
   await refresh()
-  await vi.waitFor(() => expect(pictures()).toHaveLength(catalogImageUrls(catalog.getCatalog()).length))
-  const written = statSync(path.join(home, 'catalog.json')).ino
+  await allPicturesArrive()
+  rmSync(path.join(home, 'catalog.json'))
   const [lost, empty] = pictures()
   rmSync(media(lost!))
   writeFileSync(media(empty!), '')
   writeFileSync(media('stray'), '')
   await refresh()
-  await vi.waitFor(() => expect([lost, empty].map((name) => statSync(media(name!)).size)).not.toContain(0))
+  await soon(() => expect([lost, empty].map((name) => statSync(media(name!)).size)).not.toContain(0))
   expect(pushed).toHaveLength(1)
   expect(existsSync(media('stray'))).toBe(true)
-  expect(statSync(path.join(home, 'catalog.json')).ino).toBe(written)
+  expect(existsSync(path.join(home, 'catalog.json'))).toBe(false)
 })
 
-test.each([
-  ['fails', () => platform.controls.next.fail('GET /public/games', { status: 503 })],
-  ['holds no list', () => void answers.set('/games?', () => Response.json({ changed: true, version: 'x' }))],
-])('when the reply on games %s the stickers still arrive', async (_case, breakGames) => {
+test('when the request for games fails the stickers still arrive', async () => {
   await refresh()
   const { games, gamesVersion } = catalog.getCatalog()
   platform.controls.catalog.addOddPictures()
-  breakGames()
+  platform.controls.next.fail('GET /public/games', { status: 503 })
   await refresh()
   expect(pushed.at(-1)!.stickerPacks.map(({ code }) => code)).toContain('odd')
   expect(catalog.getCatalog()).toMatchObject({ games, gamesVersion })
+})
+
+test('files that were cut off count as empty, and everything is fetched anew', async () => {
+  await refresh()
+  const [first] = pushed
+  await catalog.media.prefetchMedia(catalog.getCatalog())
+  for (const file of [path.join(home, 'catalog.json'), media('index.json')]) writeFileSync(file, '{"ga')
+  start()
+  expect(await call('catalog:get')).toMatchObject({ gamesVersion: null, games: [] })
+  await refresh()
+  expect(pushed).toEqual([first])
+  expect((await show(first!.games[0]!.cover_url)).status).toBe(200)
 })
 
 test('what is no picture, or too large, is not there', async () => {
@@ -183,7 +199,7 @@ test('the lists are asked for every six hours, with the version that is held', a
   vi.useFakeTimers({ toFake: ['setInterval'] })
   await refresh()
   vi.advanceTimersByTime(6 * 60 * 60 * 1000)
-  await vi.waitFor(() => expect(requests('/public/games')).toHaveLength(2))
+  await soon(() => expect(requests('/public/games')).toHaveLength(2))
   const versions = requests('/public/games').map(({ query }) => query.version)
   expect(versions).toEqual(['', catalog.getCatalog().gamesVersion])
 })

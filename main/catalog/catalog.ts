@@ -1,9 +1,8 @@
 import { EventEmitter } from 'node:events'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { CatalogReply } from '@vostrala/api/content'
 import type { CatalogCache } from '../../bridge'
-import { writeFileAtomicSync } from '../files/write-json'
 import { createCatalogApi } from './api'
 import { createMediaCache, type Fetch } from './media'
 import { validateCatalog } from './validate'
@@ -22,10 +21,7 @@ export type Catalog = ReturnType<typeof createCatalog>
 async function readChange(reply: Promise<CatalogReply>, failure: string) {
   try {
     const { changed, version, items } = await reply
-    if (changed !== true) return null
-    // Taken as an empty list, it would wipe out the one that we have, with all its pictures.
-    if (!Array.isArray(items)) throw new Error('the reply holds no list')
-    return { version, items }
+    return changed === true ? { version, items } : null
   } catch (error) {
     console.warn(failure, error)
     return null
@@ -63,7 +59,7 @@ export function createCatalog({ directory, fetch }: Deps) {
     current = validateCatalog({ ...getCatalog(), ...patch })
     try {
       mkdirSync(directory(), { recursive: true })
-      writeFileAtomicSync(filePath(), `${JSON.stringify(current)}\n`)
+      writeFileSync(filePath(), `${JSON.stringify(current)}\n`)
     } catch (error) {
       console.warn('保存目录缓存失败', error)
     }

@@ -11,5 +11,5 @@ export function serveCatalog(registry: IpcRegistry, catalog: Catalog) {
     },
   })
   registry.handle('catalog:refresh', { from: 'anyone', run: () => catalog.refreshCatalog() })
-  catalog.events.on('changed', (changed) => registry.broadcast('catalog:changed', changed))
+  catalog.events.on('changed', (changed) => registry.broadcastToWindows('catalog:changed', changed))
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord, isText } from '../ipc/read'
 
@@ -59,9 +59,7 @@ export function createMediaIndex(folder: () => string) {
       const file = path.join(folder(), INDEX_FILE)
       try {
         mkdirSync(folder(), { recursive: true })
-        // Replaced as a whole, but without waiting for the disk: hundreds of pictures may arrive in a row.
-        writeFileSync(`${file}.tmp`, `${JSON.stringify(Object.fromEntries(loadMediaIndex()))}\n`)
-        renameSync(`${file}.tmp`, file)
+        writeFileSync(file, `${JSON.stringify(Object.fromEntries(loadMediaIndex()))}\n`)
       } catch (error) {
         console.warn('保存媒体缓存索引失败', error)
       }

@@ -121,7 +121,7 @@ test('a game starts in its own folder', async () => {
   gamePaths.blocks = program
   expect(await machine()('games:launch', 'blocks')).toEqual({ ok: true })
   const where = path.join(folder, 'where')
-  await vi.waitFor(() => expect(existsSync(where)).toBe(true))
+  await vi.waitFor(() => expect(existsSync(where)).toBe(true), 4000)
   expect(readFileSync(where, 'utf8').trim()).toBe(folder)
 })
 

@@ -2,7 +2,7 @@ import type { IpcRegistry } from '../ipc/registry'
 import type { ImageOperations } from './operations'
 import { readPng, readWebAddress } from './read'
 
-export function serveImages(registry: IpcRegistry, images: ImageOperations) {
+export function registerImageIpc(registry: IpcRegistry, images: ImageOperations) {
   registry.handle('app:read-image', {
     from: 'window-frame',
     read: (url) => [readWebAddress(url)],

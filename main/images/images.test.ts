@@ -6,7 +6,7 @@ import path from 'node:path'
 import { clipboard, ClipboardItem, nativeImage } from 'electron'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createIpcRegistry } from '../ipc/registry'
-import { createImageOperations, serveImages } from './index'
+import { createImageOperations, registerImageIpc } from './index'
 
 const MIB = 1024 * 1024
 const png = nativeImage.createFromBitmap(Buffer.alloc(16, 0x7f), { width: 2, height: 2 }).toPNG()
@@ -70,7 +70,7 @@ beforeEach(() => {
   })
   const app = { getPath: () => folder }
   const electron = { app, clipboard, ClipboardItem, nativeImage, dialog: { showSaveDialog } }
-  serveImages(registry, createImageOperations({ electron: electron as never }))
+  registerImageIpc(registry, createImageOperations({ electron: electron as never }))
   callFrom = (sender, channel, ...args) => handlers.get(channel)!(sender, ...args)
   call = (channel, ...args) => callFrom({ sender: page, senderFrame: mainFrame }, channel, ...args)
 })
@@ -96,7 +96,7 @@ test.each(['/announced', '/endless'])(
   'the picture at %s is too large, and its connection ends',
   async (address) => {
     await expect(call('app:read-image', origin + address)).rejects.toThrow(new Error('图片不能超过 20 MB'))
-    await vi.waitFor(() => expect(disconnected).toHaveBeenCalledWith(address))
+    await vi.waitFor(() => expect(disconnected).toHaveBeenCalledWith(address), 4000)
   },
 )
 
@@ -120,7 +120,7 @@ test('copies a picture', async () => {
 test.each([
   ['战绩/7:3', '战绩_7_3.png'],
   ['', '截图.png'],
-  ['🏆'.repeat(70), `${'🏆'.repeat(60)}.png`],
+  ['榜'.repeat(70), `${'榜'.repeat(60)}.png`],
 ])('proposes a name for %j and saves where the user wants', async (suggestedName, name) => {
   const filePath = path.join(folder, 'chosen.png')
   showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath })

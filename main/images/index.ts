@@ -1,3 +1,3 @@
-export { serveImages } from './channels'
+export { registerImageIpc } from './channels'
 export { fetchPicture } from './fetch-picture'
 export { createImageOperations } from './operations'

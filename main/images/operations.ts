@@ -22,7 +22,7 @@ function pngFileName(suggested = ''): string {
   // No system's file names may hold these.
   // oxlint-disable-next-line no-control-regex
   const allowed = (suggested || '截图').replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
-  return `${[...allowed].slice(0, 60).join('')}.png`
+  return `${allowed.slice(0, 60)}.png`
 }
 
 /** What a page can't do with pictures by itself. */

@@ -21,6 +21,7 @@ test.each([
     '[[vslg:7-42:]] [[vsl:ab12:]]',
     { kind: 'room', roomCode: 'AB12', password: '' },
   ],
+  ['a mark that is not ours', '[[VSL:ab12:]]', null],
   ['a club that cannot be', '[[vslg:0-42:]]', null],
   ['a number too large to be an id', '[[vslg:7-999999999999999999:]]', null],
   ['a text too long to be an invite', '[[vsl:ab12:]]'.padEnd(2001), null],

@@ -60,8 +60,9 @@ test.each([
   expect(links.takeDeepLink(main!.webContents)).toEqual(summer)
 })
 
-test('a page that only changes its route or opens a link outside still listens', () => {
+test('a page that only changes its route or opens a link outside still listens, whoever else asks', () => {
   links.takeDeepLink(main!.webContents)
+  links.takeDeepLink(createWindow().webContents)
   main!.startsNavigation('file:///index.html#/rooms', true)
   main!.startsNavigation('https://www.vostrala.com/')
   links.handleDeepLink('vostrala://event/summer')

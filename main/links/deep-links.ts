@@ -17,16 +17,16 @@ export type DeepLinks = ReturnType<typeof createDeepLinks>
 /** Brings links to the main window's page: the newest waits until the page asks, later ones are pushed. */
 export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPage }: Deps) {
   let pending: DeepLink | null = null
-  /** The page that has asked and listens since. */
-  let listener: WebContents | null = null
+  /** Pages that have asked and listen since. */
+  const listening = new WeakSet<WebContents>()
 
   function listenUntilNextDocument(page: WebContents) {
-    listener = page
+    listening.add(page)
     page.on('did-start-navigation', function leave({ url, isMainFrame, isSameDocument }) {
       // Other addresses open outside the client: the page stays, and won't ask again.
       if (!isMainFrame || isSameDocument || !isAppPage(url)) return
       page.off('did-start-navigation', leave)
-      if (listener === page) listener = null
+      listening.delete(page)
     })
   }
 
@@ -34,7 +34,7 @@ export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPa
     pending = link
     if (mainWindow() || isStarted()) openMainWindow()
     const page = mainWindow()?.webContents
-    if (!page || page !== listener) return
+    if (!page || !listening.has(page)) return
     pending = null
     push(page, 'deeplink:open', link)
   }
@@ -48,7 +48,7 @@ export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPa
     },
 
     takeDeepLink(page: WebContents): DeepLink | null {
-      if (listener !== page) listenUntilNextDocument(page)
+      if (!listening.has(page)) listenUntilNextDocument(page)
       const link = pending
       pending = null
       return link

@@ -2,7 +2,7 @@ import type { JoinCode } from '../../bridge'
 import { isId } from '../ipc/read'
 
 const LONGEST_TEXT = 2000
-const ROOM = /\[\[vsl:([a-z\d]{4,12}):([\w-]{0,32})\]\]/i
+const ROOM = /\[\[vsl:([A-Za-z\d]{4,12}):([\w-]{0,32})\]\]/
 const GATHERING = /\[\[vslg:(\d{1,18})-(\d{1,18}):\]\]/
 
 /** The code inside a text that users share; words may stand around it. */

@@ -47,7 +47,7 @@ export function createCardWindow(Window: typeof BrowserWindow, platform: NodeJS.
 }
 
 export async function loadCardPage(window: BrowserWindow, { rendererUrl }: RuntimeProfile) {
-  const page = 'notification-card/index.html'
+  const page = 'notification-card.html'
   if (rendererUrl) await window.loadURL(new URL(page, rendererUrl).href)
   else await window.loadFile(pageFile(page))
 }

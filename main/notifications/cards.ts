@@ -1,5 +1,5 @@
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
-import type { NotificationCardSnapshot, NotificationCorner, NotificationItem, Theme } from '../../bridge'
+import type { NotificationCardSnapshot, NotificationCenterSnapshot } from '../../bridge'
 import type { RuntimeProfile } from '../app/profile'
 import { push } from '../ipc/push'
 import { isLeft, layoutNotificationCards } from './card-layout'
@@ -11,13 +11,6 @@ const LOAD_LIMIT = 10_000
 const MOVE = 440
 const ENTER = { duration: 520, outwards: 90, lower: 10, opacity: 0.15 }
 const LEAVE = { duration: 300, outwards: 76 }
-
-export interface NotificationCenterSnapshot {
-  revision: number
-  theme: Theme
-  corner: NotificationCorner
-  items: readonly NotificationItem[]
-}
 
 export interface CardsDeps {
   electron: {

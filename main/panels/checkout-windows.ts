@@ -59,7 +59,7 @@ export function createCheckoutWindows({ electron, mainWindow, openDeepLink }: De
         await loadFirstPage(window, checkoutUrl)
       } catch {
         // Coming back from the payment ends a load that was still running, and so does closing the window.
-        if (!windows.holds(orderNo, window)) return
+        if (window.isDestroyed() || !windows.holds(orderNo, window)) return
         windows.close(orderNo)
         refuse('支付宝收银台加载失败，请重新打开')
       }

@@ -13,8 +13,16 @@ interface Deps {
 
 export type PanelWindows = ReturnType<typeof createPanelWindows>
 
-/** The cloud hosting partner's pages, one window for each host and kind. */
-export function createPanelWindows({ electron, mainWindow }: Deps) {
+/** A window that stays with the partner; everything else opens in the system's browser. */
+function createExternalPanelWindow(
+  { electron, mainWindow }: Deps,
+  kind: PanelKind,
+  { hostId, title }: CloudPanelRequest,
+): BrowserWindow {
+  const options = { ...kind.frame, title, partition: kind.partition(hostId) }
+  const window = openForeignWindow(electron.BrowserWindow, mainWindow(), options)
+  const { webContents: contents } = window
+
   function openOutside(url: string) {
     if (!isAllowedExternalUrl(url)) return
     electron.shell
@@ -22,42 +30,40 @@ export function createPanelWindows({ electron, mainWindow }: Deps) {
       .catch((error: unknown) => console.warn('[cloud-panel] 外部链接打不开', error))
   }
 
-  /** The window stays with the partner; everything else opens in the system's browser. */
-  function guard(window: BrowserWindow, kind: PanelKind) {
-    const { webContents: contents } = window
-    contents.setWindowOpenHandler(({ url }) => {
-      // What fails to load is logged below.
-      if (allows(kind, url)) window.loadURL(url).catch(() => {})
-      else openOutside(url)
-      return { action: 'deny' }
-    })
-    const keepInside = (event: { url: string; isMainFrame: boolean; preventDefault: () => void }) => {
-      if (!event.isMainFrame || allows(kind, event.url)) return
-      event.preventDefault()
-      openOutside(event.url)
-    }
-    contents.on('will-navigate', keepInside)
-    contents.on('will-redirect', keepInside)
-    contents.on('did-fail-load', (_event, code, description, url) => {
-      if (code !== ABORTED) console.warn('[cloud-panel] 页面加载失败', code, description, redactSecrets(url))
-    })
+  contents.setWindowOpenHandler(({ url }) => {
+    // What fails to load is logged below.
+    if (allows(kind, url)) window.loadURL(url).catch(() => {})
+    else openOutside(url)
+    return { action: 'deny' }
+  })
+  const keepInside = (event: { url: string; isMainFrame: boolean; preventDefault: () => void }) => {
+    if (!event.isMainFrame || allows(kind, event.url)) return
+    event.preventDefault()
+    openOutside(event.url)
   }
+  contents.on('will-navigate', keepInside)
+  contents.on('will-redirect', keepInside)
+  contents.on('did-fail-load', (_event, code, description, url) => {
+    if (code !== ABORTED) console.warn('[cloud-panel] 页面加载失败', code, description, redactSecrets(url))
+  })
+  return window
+}
 
+/** The cloud hosting partner's pages, one window for each host and kind. */
+export function createPanelWindows(deps: Deps) {
   function createOpener(kind: PanelKind) {
     const windows = createWindowSet<number>()
 
-    async function open({ hostId, url, title }: CloudPanelRequest) {
-      if (windows.focus(hostId)) return
-      const options = { ...kind.frame, title, partition: kind.partition(hostId) }
-      const window = openForeignWindow(electron.BrowserWindow, mainWindow(), options)
-      windows.add(hostId, window)
-      guard(window, kind)
+    async function open(request: CloudPanelRequest) {
+      if (windows.focus(request.hostId)) return
+      const window = createExternalPanelWindow(deps, kind, request)
+      windows.add(request.hostId, window)
       try {
-        await loadFirstPage(window, url)
+        await loadFirstPage(window, request.url)
       } catch (error) {
         // An empty window would stay, and the next try would only bring that one to the front.
         if (!window.isDestroyed()) window.close()
-        throw kind.notLoaded ? new Error(kind.notLoaded, { cause: error }) : error
+        throw kind.notLoaded ? new Error(kind.notLoaded) : error
       }
     }
     return { open, closeAll: windows.closeAll }

@@ -42,7 +42,11 @@ class FakeWindow extends EventEmitter {
   isDestroyed = () => this.isGone
   close() {
     this.emit('close')
+    this.destroy()
+  }
+  destroy() {
     this.isGone = true
+    this.emit('closed')
   }
 }
 
@@ -178,6 +182,7 @@ test('a return for another order is a foreign address', async () => {
 
 test.each([
   ['the user closes it', () => windows[0]!.close()],
+  ['it is destroyed', () => windows[0]!.destroy()],
   ['the page closes it', () => void call('app:close-payment-window', 'VSL1')],
   ['the user signs out', () => checkout.closeAllCheckoutWindows()],
 ])('a checkout that is still loading when %s ends without an error', async (_case, close) => {
@@ -186,6 +191,8 @@ test.each([
   windows[0]!.fail(-2)
   await opening
   expect(windows[0]!.isGone).toBe(true)
+  void call('app:open-payment-window', 'VSL1', checkoutUrl)
+  expect(windows).toHaveLength(2)
 })
 
 test('an order has one checkout, which opens further pages of the provider in itself', async () => {

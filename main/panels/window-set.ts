@@ -10,9 +10,10 @@ export function createWindowSet<Key>() {
 
     add(key: Key, window: BrowserWindow) {
       windows.set(key, window)
-      window.on('close', () => {
-        if (holds(key, window)) windows.delete(key)
-      })
+      const forget = () => void (holds(key, window) && windows.delete(key))
+      window.on('close', forget)
+      // A window that is destroyed is never asked to close.
+      window.on('closed', forget)
     },
 
     /** Brings the window to the front; false when there is none. */

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop } from '../../dev/shell/desktop'
 import { record } from '../../dev/shell/record'
 import { createIpcRegistry } from '../ipc/registry'
-import { attachEditContextMenu, servePopupMenu } from './index'
+import { attachEditContextMenu, registerPopupMenuIpc } from './index'
 
 let popup: (items: unknown) => Promise<string | null>
 
@@ -19,7 +19,7 @@ beforeEach(() => {
     voiceWidget: () => null,
     all: () => [],
   })
-  servePopupMenu(registry, Menu)
+  registerPopupMenuIpc(registry, Menu)
   popup = (items) => handler({ sender: {}, senderFrame: null }, items)
 })
 afterEach(() => void vi.useRealTimers())

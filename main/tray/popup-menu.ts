@@ -41,7 +41,7 @@ function choose(menus: MenuBuilder, window: BrowserWindow, items: PopupMenuItem[
   })
 }
 
-export function servePopupMenu(registry: IpcRegistry, menus: MenuBuilder) {
+export function registerPopupMenuIpc(registry: IpcRegistry, menus: MenuBuilder) {
   registry.handle('app:popup-menu', {
     from: 'window',
     otherwise: () => null,

@@ -2,6 +2,7 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NotificationCardSnapshot, NotificationItem } from '../../bridge'
 import NotificationCard from './NotificationCard.vue'
+import NotificationView from './NotificationView.vue'
 
 const item: NotificationItem = {
   id: '1',
@@ -115,4 +116,28 @@ test('a card that learns nothing never asks to be shown', async () => {
   await flushPromises()
   expect(warn).toHaveBeenCalledWith('[notifications] 状态同步失败', expect.any(Error))
   expect(bridge.ready).not.toHaveBeenCalled()
+})
+
+test('the page with all cards takes clicks only while the pointer is on one of them', async () => {
+  const all = (revision: number, ...ids: string[]) => ({
+    ...snapshot(null, revision),
+    items: ids.map((id) => ({ ...item, id })),
+  })
+  const onPointer = vi.fn((_callback: (place: { x: number; y: number }) => void) => () => {})
+  const interactive = vi.fn()
+  const own = { ...bridge, snapshot: async () => all(1, '2', '1'), onPointer, interactive }
+  const view = mount(NotificationView, { props: { bridge: own as never } })
+  await flushPromises()
+  expect(bridge.ready).toHaveBeenCalledOnce()
+
+  const [newest, oldest] = view.findAll('article')
+  document.elementFromPoint = () => newest!.find('.title').element
+  onPointer.mock.lastCall![0]({ x: 20, y: 20 })
+  await oldest!.trigger('pointerenter')
+  await oldest!.find('[aria-label="关闭通知"]').trigger('click')
+  expect(bridge.dismiss.mock.calls).toEqual([['1']])
+  pushState(all(2, '2'))
+  await flushPromises()
+  expect(bridge.hover.mock.calls.map(String)).toEqual(['2,true', '2,false', '1,true', '1,false'])
+  expect(interactive.mock.calls).toEqual([[true], [false]])
 })

@@ -52,15 +52,15 @@ export function checkForUpdate(source: Source = 'manual', channel?: string): Pro
 
 async function run(check: Check): Promise<ClientRelease | null> {
   try {
-    const info = await bridge().app.info()
-    const [prefs, release] = await Promise.all([
+    const [machine, prefs, release] = await Promise.all([
+      finding.value?.machine ?? bridge().app.info().then(machineOf),
       bridge().prefs.get(),
-      fetchLatestRelease(info, check.channel),
+      fetchLatestRelease(check.channel),
     ])
     if (running !== check) return null
     finding.value = {
       release,
-      machine: machineOf(info),
+      machine,
       skippedVersion: prefs.skippedVersion,
       useInternalFeed: check.channel === 'internal' && prefs.updateChannel !== 'internal',
     }

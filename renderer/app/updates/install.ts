@@ -22,7 +22,11 @@ async function fetchUpdate(): Promise<void> {
 }
 
 export async function openInstallerDownload(): Promise<void> {
-  await bridge().app.openExternal(updateInstallerArtifact.value?.download_url || siteLinks.download)
+  const address = updateInstallerArtifact.value?.download_url
+  // The public site has only the first edition's installers.
+  if (!address && finding.value?.machine.variant === 'wandertuft')
+    throw new Error('此版本尚无匹配的 Wandertuft 安装包，请从后台客户端版本页面获取')
+  await bridge().app.openExternal(address || siteLinks.download)
 }
 
 /** The client restarts into the downloaded version. */

@@ -1,4 +1,4 @@
-import type { AppInfo } from '../../../bridge'
+import { bridge } from '../bridge'
 import { apiRequest } from '../request'
 
 export interface ReleaseArtifact {
@@ -48,11 +48,9 @@ function readRelease(reply: unknown, variant: string): ClientRelease {
 }
 
 /** What the server says about newer versions of this client. */
-export async function fetchLatestRelease(
-  info: AppInfo,
-  channel = info.updateChannel,
-): Promise<ClientRelease> {
-  const { version, platform, arch, variant, deviceId } = info
+export async function fetchLatestRelease(override?: string): Promise<ClientRelease> {
+  const { version, platform, arch, updateChannel, variant, deviceId } = await bridge().app.info()
+  const channel = override ?? updateChannel
   const query = { current: version, platform, arch, channel, variant, device_id: deviceId }
   return readRelease(await apiRequest('/public/client/latest', { query }), variant)
 }
@@ -62,12 +60,15 @@ const platforms: Record<string, string> = { win32: 'windows', darwin: 'macos' }
 export interface Machine {
   platform: string
   arch: string
+  /** The client's edition. */
+  variant: string
 }
 
 /** This machine in the words of the release's artifacts. */
-export const machineOf = ({ platform, arch }: Machine): Machine => ({
+export const machineOf = ({ platform, arch, variant }: Machine): Machine => ({
   platform: platforms[platform] ?? 'linux',
   arch: arch === 'arm64' ? 'arm64' : 'x64',
+  variant,
 })
 
 const isFor = (artifact: ReleaseArtifact, { platform, arch }: Machine) =>

@@ -26,6 +26,7 @@ let machine: {
   info: object
   prefs: object
   download: ReturnType<typeof vi.fn>
+  downloadInternal: ReturnType<typeof vi.fn>
   openExternal: ReturnType<typeof vi.fn>
 }
 /** What the main process pushes, by the name of its subscription. */
@@ -52,6 +53,7 @@ beforeEach(async () => {
     },
     prefs: { skippedVersion: null, updateChannel: 'public' },
     download: vi.fn(async () => ({ status: 'downloaded' })),
+    downloadInternal: vi.fn(async () => ({ status: 'downloaded' })),
     openExternal: vi.fn(async () => {}),
   }
   vi.stubGlobal('vostrala', {
@@ -65,6 +67,7 @@ beforeEach(async () => {
       state: async () => ({ status: 'idle' }),
       onStateChange: subscribe('state'),
       download: machine.download,
+      downloadInternal: machine.downloadInternal,
     },
     window: { onVisibilityChange: subscribe('visibility') },
   })
@@ -176,4 +179,18 @@ test.each([
   await Promise.all([updates.downloadUpdate(), updates.downloadUpdate()])
   expect(machine.download).toHaveBeenCalledTimes(downloaded ? 1 : 0)
   expect(machine.openExternal.mock.calls).toEqual(opened ? [[opened]] : [])
+})
+
+test('the second edition is never sent to the public site', async () => {
+  Object.assign(machine.info, { variant: 'wandertuft' })
+  answer = { ...newer, variant: 'wandertuft', latest: { ...newer.latest, artifacts: [] } }
+  await updates.checkForUpdate()
+  await expect(updates.downloadUpdate()).rejects.toThrow('此版本尚无匹配的 Wandertuft 安装包')
+  expect(machine.openExternal).not.toHaveBeenCalled()
+})
+
+test('what was found on the internal channel is fetched from there', async () => {
+  await updates.checkForUpdate('manual', 'internal')
+  await updates.downloadUpdate()
+  expect([machine.downloadInternal, machine.download].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
 })

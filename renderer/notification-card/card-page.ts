@@ -1,0 +1,9 @@
+import { createApp } from 'vue'
+import type { NotificationCardBridge } from '../../bridge/notification-card'
+import NotificationCard from './NotificationCard.vue'
+import { startPage } from './start-page'
+
+/** Put there by the bridge script before the page starts. */
+declare const notificationCard: NotificationCardBridge
+
+startPage(createApp(NotificationCard, { bridge: notificationCard }))

@@ -1,0 +1,40 @@
+import { onScopeDispose, shallowRef } from 'vue'
+import type { Theme } from '../../bridge'
+
+interface Source<Snapshot> {
+  snapshot: () => Promise<Snapshot>
+  onState: (callback: (snapshot: Snapshot) => void) => () => void
+}
+
+/** Without the attribute the page follows the system. */
+function applyTheme(theme: Theme) {
+  const { dataset } = document.documentElement
+  if (theme === 'auto') delete dataset.theme
+  else dataset.theme = theme
+}
+
+/** The newest that the main process has said to this page, whose colours follow it. */
+export function useSnapshots<Snapshot extends { revision: number; theme: Theme }>(source: Source<Snapshot>) {
+  const snapshot = shallowRef<Snapshot | null>(null)
+
+  function take(next: Snapshot) {
+    // The first one is asked for and may come after a newer one that was pushed.
+    if (snapshot.value && snapshot.value.revision > next.revision) return
+    snapshot.value = next
+    applyTheme(next.theme)
+  }
+  onScopeDispose(source.onState(take))
+
+  /** False when there is no answer. */
+  async function load(): Promise<boolean> {
+    try {
+      take(await source.snapshot())
+      return true
+    } catch (error) {
+      console.warn('[notifications] 状态同步失败', error)
+      return false
+    }
+  }
+
+  return { snapshot, load }
+}
