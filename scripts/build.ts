@@ -1,7 +1,10 @@
+import { spawnSync } from 'node:child_process'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { debugIdPlugin } from '@vostrala/obs/debug-id-plugin'
 import { rolldown, watch, type InputOptions, type OutputOptions } from 'rolldown'
 import { build as buildPages } from 'vite'
+import type { BuildInfo } from '../main/app/build-info'
 import { root } from './root'
 
 interface Bundle {
@@ -9,17 +12,29 @@ interface Bundle {
   output: OutputOptions
 }
 
-const bridgeNames = ['main-window', 'notification-card', 'voice-widget'] as const
+const bridgeNames = ['main-window', 'notification-card', 'notification-view', 'voice-widget'] as const
 
 const target = path.join(root, 'out')
 
-function mainBundle(mode: 'development' | 'production', folder: string): Bundle {
+/** Sources that came without their history have no revision. */
+function buildInfo(): BuildInfo {
+  const git = (...args: string[]) =>
+    spawnSync('git', args, { cwd: root, encoding: 'utf8' }).stdout?.trim() ?? ''
+  return {
+    revision: git('rev-parse', 'HEAD'),
+    builtAt: new Date().toISOString(),
+    modified: git('--no-optional-locks', 'status', '--porcelain') !== '',
+  }
+}
+
+function mainBundle(folder: string): Bundle {
   return {
     input: {
       input: { main: path.join(root, 'main/app/main.ts') },
       platform: 'node',
       external: ['electron'],
-      transform: { define: { 'import.meta.env.MODE': JSON.stringify(mode) } },
+      plugins: [debugIdPlugin()],
+      transform: { define: { 'import.meta.env.BUILD_INFO': JSON.stringify(buildInfo()) } },
     },
     output: { dir: path.join(folder, 'main'), format: 'esm', sourcemap: true, entryFileNames: '[name].js' },
   }
@@ -37,8 +52,8 @@ function bridgeBundle(name: (typeof bridgeNames)[number], folder: string): Bundl
   }
 }
 
-function bundles(mode: 'development' | 'production', folder = target): Bundle[] {
-  return [mainBundle(mode, folder), ...bridgeNames.map((name) => bridgeBundle(name, folder))]
+function bundles(folder = target): Bundle[] {
+  return [mainBundle(folder), ...bridgeNames.map((name) => bridgeBundle(name, folder))]
 }
 
 /** Builds beside and moves in at the end: who starts the client meanwhile finds a whole build, the old or the new one. */
@@ -46,7 +61,7 @@ export async function buildAll() {
   const fresh = path.join(root, `.dev/build-${process.pid}`)
   const old = path.join(fresh, 'old')
   await Promise.all([
-    ...bundles('production', fresh).map(async ({ input, output }) => {
+    ...bundles(fresh).map(async ({ input, output }) => {
       const bundle = await rolldown(input)
       await bundle.write(output)
       await bundle.close()
@@ -68,7 +83,7 @@ export async function buildAll() {
 
 /** Rebuilds the main process and the bridge scripts on every change; the pages come from the development server. */
 export function watchShellSide(onBuilt: () => void) {
-  const watcher = watch(bundles('development').map(({ input, output }) => ({ ...input, output })))
+  const watcher = watch(bundles().map(({ input, output }) => ({ ...input, output })))
   watcher.on('event', (event) => {
     if (event.code === 'END') onBuilt()
     if (event.code === 'ERROR') console.error(event.error)

@@ -1,13 +1,24 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { JSHandle, Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
+import type { MainWindowBridge } from '../bridge'
+import { handlerText } from '../bridge/transport'
+import { outsiderOutcome, senderRules, wrongRequests } from '../main/app/channel-rules.fixture'
 import { startClient, type Client } from './client'
 
 let client: Client
 afterEach(() => client.stop())
 
+const soon = <T>(check: () => T) => vi.waitFor(check, 15_000)
+const bridgeOf = (page: Page) => page.evaluateHandle('vostrala') as Promise<JSHandle<MainWindowBridge>>
+const standardPlace = { x: 260, y: 160, width: 1400, height: 760 }
+const place = { x: 40, y: 50, width: 1000, height: 700 }
+
 /** The main window once it shows its page. */
 async function mainWindow() {
   await (await client.page()).waitForSelector('#app > *')
-  return vi.waitFor(async () => {
+  return soon(async () => {
     const window = (await client.desktop.windows()).find(({ url }) => url.includes('/renderer/index.html'))
     expect(window).toMatchObject({ isVisible: true })
     return window!
@@ -17,11 +28,12 @@ async function mainWindow() {
 test('the main window opens with the page of the client and keeps its place and size over a restart', async () => {
   client = await startClient()
   const { id, bounds } = await mainWindow()
-  expect(bounds).toEqual({ x: 260, y: 160, width: 1400, height: 760 })
-  const place = { x: 40, y: 50, width: 1000, height: 700 }
+  expect(bounds).toEqual(standardPlace)
   await client.desktop.resizeWindow(id, place)
   await client.restart()
   expect((await mainWindow()).bounds).toEqual(place)
+  await client.restart(['--reset-window'])
+  expect((await mainWindow()).bounds).toEqual(standardPlace)
 })
 
 test('a second start is handed to the client that runs', async () => {
@@ -29,10 +41,148 @@ test('a second start is handed to the client that runs', async () => {
   const { id } = await mainWindow()
   await client.evaluate(({ BrowserWindow }, window) => BrowserWindow.fromId(window)!.minimize(), id)
   expect(await client.startAgain()).toBe(0)
-  await vi.waitFor(async () =>
+  await soon(async () =>
     expect(await mainWindow()).toMatchObject({ id, isMinimized: false, isFocused: true }),
   )
   expect(await client.desktop.windows()).toHaveLength(1)
+
+  await client.desktop.resizeWindow(id, place)
+  await client.startAgain(['--reset-window'])
+  await soon(async () => expect(await mainWindow()).toMatchObject({ id, bounds: standardPlace }))
+})
+
+test('a window that was closed for good comes back from the tray and by a second start', async () => {
+  client = await startClient({ platform: 'win32' })
+  await (await bridgeOf(await client.signIn())).evaluate(({ prefs }) => prefs.set({ hideToTray: false }))
+  await soon(async () =>
+    expect(await client.desktop.menu('application')).toContainEqual(
+      expect.objectContaining({ label: '社交' }),
+    ),
+  )
+  for (const reopen of [
+    () => client.desktop.clickTray(),
+    () => client.desktop.chooseMenu('tray', '展开社交栏'),
+    () => client.startAgain(),
+  ]) {
+    const page = await client.page()
+    const { id } = await mainWindow()
+    await Promise.all([page.waitForEvent('close'), client.desktop.closeWindow(id)])
+    await soon(async () => expect(await client.desktop.windows()).toEqual([]))
+    await reopen()
+    await (await client.page()).getByRole('navigation', { name: '主导航' }).waitFor()
+  }
+})
+
+test('without a tray the client ends with its window', async () => {
+  client = await startClient({ platform: 'linux' })
+  await (await bridgeOf(await client.page())).evaluate(({ window }) => void setTimeout(window.close))
+  expect(await client.ended()).toBe(0)
+})
+
+/** Signs in, sits down in a room, and gives what the platform hears of the leave-taking from then on. */
+async function sitInRoom() {
+  const bridge = await bridgeOf(await client.signIn())
+  const { requests } = client.platform.controls
+  await soon(() => expect(requests.map(({ body }) => body.kind)).toContain('launch'))
+  await bridge.evaluate(async ({ tray, chatCache }, userId) => {
+    tray.setState({ room: { id: '7', name: '夜里开黑' }, micOn: false, unread: 0 })
+    await chatCache.set(userId, { cursor: 'before' })
+  }, client.platform.accounts[0]!.userId)
+  const before = requests.length
+  const goodbye = () =>
+    requests
+      .slice(before)
+      .filter(({ method, path }) => method !== 'OPTIONS' && /leave|client-lifecycle|client-online/.test(path))
+      .map(({ method, path, body }) => [method, path, body.kind].join(' ').trim())
+  return { bridge, goodbye }
+}
+const fullGoodbye = ['POST /rooms/7/leave', 'POST /me/client-lifecycle exit', 'DELETE /auth/client-online']
+
+async function savedCursor() {
+  const { userId } = client.platform.accounts[0]!
+  const file = path.join(client.folder, 'data/account-cache', String(userId), 'chat.json')
+  return JSON.parse(await readFile(file, 'utf8')).cursor
+}
+
+test('a quit is out of sight at once, ends although the platform hangs, and keeps what the page saves meanwhile', async () => {
+  client = await startClient()
+  const { bridge, goodbye } = await sitInRoom()
+  const { hang } = client.platform.controls.next
+  for (const route of ['POST /rooms/7/leave', 'POST /me/client-lifecycle']) hang(route)
+  await bridge.evaluate(({ app, chatCache }, userId) => {
+    addEventListener('pagehide', () => void chatCache.set(userId, { cursor: 'last' }))
+    app.quit()
+  }, client.platform.accounts[0]!.userId)
+
+  await soon(() => expect(goodbye()).toEqual(fullGoodbye.slice(0, 1)))
+  expect([await client.desktop.windows(), await savedCursor()]).toMatchObject([
+    [{ isVisible: false }],
+    'before',
+  ])
+  // An impatient second request starts nothing anew.
+  expect(await client.quit()).toBe(0)
+  expect([goodbye(), await savedCursor()]).toEqual([fullGoodbye, 'last'])
+})
+
+test('a system that goes down gets the same goodbye, once, and the sign-in is kept', async () => {
+  client = await startClient({ platform: 'win32' })
+  const { goodbye } = await sitInRoom()
+  await client.desktop.shutDown()
+  expect(await client.ended()).toBe(0)
+  expect([goodbye(), await savedCursor()]).toEqual([fullGoodbye, 'before'])
+  await client.restart()
+  const { accounts } = await (await bridgeOf(await client.page())).evaluate(({ prefs }) => prefs.get())
+  expect(accounts).toHaveLength(1)
+})
+
+/** A window of the client that isn't the main one, with a script before its page. */
+async function openSideWindow(name: string, preload: string) {
+  const file = path.join(client.folder, `${name}.html`)
+  await writeFile(file, '<!doctype html>')
+  await client.evaluate(
+    ({ BrowserWindow }, { file, preload }) =>
+      new BrowserWindow({ webPreferences: { preload } }).loadFile(file),
+    { file, preload },
+  )
+  return client.page(`${name}.html`)
+}
+
+test('a page outside the main window gets every refusal, as the plain sentence', async () => {
+  client = await startClient()
+  await client.signIn()
+  const preload = path.join(client.folder, 'intruder.cjs')
+  await writeFile(
+    preload,
+    `const { contextBridge, ipcRenderer } = require('electron')
+    contextBridge.exposeInMainWorld('invoke', (...request) => ipcRenderer.invoke(...request))`,
+  )
+  const intruder = await openSideWindow('intruder', preload)
+  async function ask(channel: string, args: unknown[] = []) {
+    const outcome = await intruder.evaluate(
+      (request) =>
+        (window as any).invoke(...request).then(
+          (reply: unknown) => ({ reply }),
+          ({ message }: Error) => message,
+        ),
+      [channel, ...args],
+    )
+    return typeof outcome === 'string' ? handlerText(outcome) : outcome
+  }
+
+  const closed = [...senderRules['main-window'], ...senderRules['main-frame'], ...senderRules['voice-widget']]
+  const oneWay = /^(voice-widget:update|notifications:(configure|view|read))$/
+  for (const channel of closed.filter((name) => !oneWay.test(name)))
+    expect(await ask(channel), channel).toEqual(outsiderOutcome(channel))
+  for (const [channel, args, sentence] of wrongRequests)
+    expect(await ask(channel, args), channel).toBe(
+      closed.includes(channel) ? outsiderOutcome(channel) : sentence,
+    )
+
+  const withBridge = await openSideWindow('side', path.resolve('out/bridge/main-window.cjs'))
+  const read = (await bridgeOf(withBridge)).evaluate(({ prefs }) =>
+    prefs.get().catch(({ message }) => message),
+  )
+  expect(await read).toBe('无效窗口')
 })
 
 test('the policy acts on the pages that come from files', async () => {

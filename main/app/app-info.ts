@@ -1,23 +1,12 @@
 import { app } from 'electron'
 import type { AppInfo } from '../../bridge'
-import { runProcess } from '../diagnostics/process-runner'
-import { overlayInfo } from '../overlay'
 import type { Services } from './services'
 
 /** What the page tells the platform and the user about this client and its machine. */
 export async function appInfo(services: Services): Promise<AppInfo> {
-  const { helper, overlays, preferences } = services
+  const { overlays, preferences } = services
   const { updateChannel, deviceId } = preferences.getPreferences()
-  const [network, deviceHash] = await Promise.all([
-    overlayInfo({
-      host: helper.helperManager,
-      resourceDir: helper.resourceDir,
-      platform: process.platform,
-      run: runProcess,
-      recordProbeFailure: helper.probes.recordProbeFailure,
-    }),
-    services.deviceHash(),
-  ])
+  const [overlayInfo, deviceHash] = await Promise.all([services.overlayInfo(), services.getDeviceHash()])
   return {
     version: app.getVersion(),
     shellVersion: process.versions.electron ?? '',
@@ -28,7 +17,7 @@ export async function appInfo(services: Services): Promise<AppInfo> {
     updateChannel,
     variant: 'offline',
     overlayBackends: overlays.roomOverlay.ids(),
-    overlayInfo: network,
+    overlayInfo,
     deviceId,
     deviceHash,
     matchCaptureAudio: services.matchCaptureAudio,

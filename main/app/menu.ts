@@ -63,7 +63,9 @@ function buildAppMenu(options: {
   ]
 }
 
-export function createAppMenu(deps: {
+export type AppMenu = ReturnType<typeof installAppMenu>
+
+export function installAppMenu(deps: {
   Menu: typeof Menu
   platform: NodeJS.Platform
   name: string

@@ -3,13 +3,15 @@ import path from 'node:path'
 // The build puts everything beside each other: out/main, out/bridge, out/renderer.
 const output = path.dirname(import.meta.dirname)
 
+export const mainScript = path.join(output, 'main/main.js')
+
 export const bridgeScript = (name: 'main-window' | 'notification-card' | 'voice-widget') =>
   path.join(output, 'bridge', `${name}.cjs`)
 
-export const pageFile = (page: 'index.html' | 'notification-card/index.html' | 'voice-widget/index.html') =>
+export const pageFile = (page: 'index.html' | 'notification-card.html' | 'voice-widget/index.html') =>
   path.join(output, 'renderer', page)
 
-/** For the shell's bare binary, which wears its own icon; a packaged client carries this one. */
+/** For the Dock, where the shell's bare binary would show its own; a packaged client carries this one. */
 export const clientIcon = path.join(path.dirname(output), 'build/icon.png')
 
 /** Icons and native modules: packaged beside the archive, in the repository under `resources/`. */

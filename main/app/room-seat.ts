@@ -1,5 +1,7 @@
 import type { OnlineSession } from '../../bridge'
 
+const RELEASE_MS = 3000
+
 interface Deps {
   apiOrigin: string
   session: () => OnlineSession | null
@@ -14,7 +16,7 @@ export function createRoomSeat({ apiOrigin, session, fetch }: Deps) {
     setTrayRoomId: (id: string | undefined) => void (roomId = id && /^[1-9]\d{0,18}$/.test(id) ? id : null),
 
     /** At quit the page is gone before it could leave, and the others would wait for somebody who left. */
-    async releaseRoomSeat(limitMs: number) {
+    async releaseRoomSeat(limitMs = RELEASE_MS) {
       const room = roomId
       roomId = null
       const login = session()

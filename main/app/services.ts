@@ -3,19 +3,21 @@ import { spawn } from 'node:child_process'
 import * as electron from 'electron'
 import { site } from '@vostrala/site'
 import { createAccountCaches } from '../caches'
-import { createMatchCapture, matchCaptureAudioSupported } from '../capture/match-capture'
+import { createMatchCapture, matchCaptureAudioSupported } from '../capture'
 import { createCatalog } from '../catalog'
-import { createRepairOnce } from '../diagnostics/repair-once'
-import { createDiagnosticServices } from '../diagnostics/services'
+import { runProcess } from '../diagnostics'
 import { createGameLauncher } from '../games'
 import { createHelperService } from '../helper'
 import { createDeviceHash, createOnlineIdentity } from '../identity'
-import { createOverlays } from '../overlay'
+import { createDeepLinks } from '../links'
+import { createOverlays, overlayInfo } from '../overlay'
 import { createKeychain, createPreferencesStore } from '../preferences'
 import { attachEditContextMenu, createTrayService } from '../tray'
-import { createMainWindowService } from '../window'
+import { createVoiceWidget } from '../voice'
+import { createMainWindowOpener, createMainWindowService } from '../window'
 import type { RuntimeProfile } from './profile'
 import { createRoomSeat } from './room-seat'
+import { isAppPageUrl } from './url-policy'
 
 const { app, net } = electron
 const { platform, arch } = process
@@ -46,6 +48,13 @@ export function createServices(profile: () => RuntimeProfile) {
     tray,
     attachEditContextMenu: (window) => attachEditContextMenu(electron.Menu, window),
   })
+  const opener = createMainWindowOpener(windows)
+  const links = createDeepLinks({
+    mainWindow: windows.getMainWindow,
+    openMainWindow: opener.openMainWindow,
+    isStarted: opener.isStarted,
+    isAppPage: (url) => isAppPageUrl(profile(), url),
+  })
 
   const helper = createHelperService({
     kind: profile().kind,
@@ -68,34 +77,39 @@ export function createServices(profile: () => RuntimeProfile) {
   })
   helper.traces.setTraceAttemptSource(overlays.attemptId)
 
-  const diagnostics = createDiagnosticServices()
-  const isNetworkTestBusy = () => diagnostics.networkTests.busy()
-  const repairs = createRepairOnce({ repair: overlays.runHelperRepair, isNetworkTestBusy })
-
-  const deviceHash = createDeviceHash({ platform, runOptionalProbe: helper.probes.runOptionalProbe })
+  const getDeviceHash = createDeviceHash({ platform, runOptionalProbe: helper.probes.runOptionalProbe })
   const identity = createOnlineIdentity({
     apiOrigin: site.apiOrigin,
     version,
     platform,
     arch,
     preferences,
-    deviceHash,
+    getDeviceHash,
     fetch,
   })
   const catalog = createCatalog({ directory, fetch })
   const audioSupported = matchCaptureAudioSupported(platform, release())
 
   return {
+    profile,
     caches,
     preferences,
     tray,
     windows,
+    opener,
+    links,
+    voiceWidget: createVoiceWidget(),
     helper,
     overlays,
-    diagnostics,
-    repairs,
-    isNetworkTestBusy,
-    deviceHash,
+    overlayInfo: () =>
+      overlayInfo({
+        host: helper.helperManager,
+        resourceDir: helper.resourceDir,
+        platform,
+        run: runProcess,
+        recordProbeFailure: helper.probes.recordProbeFailure,
+      }),
+    getDeviceHash,
     identity,
     catalog,
     games: createGameLauncher({ electron, platform, spawn, catalog, preferences }),

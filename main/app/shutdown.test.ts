@@ -1,44 +1,54 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createShutdown } from './shutdown'
 
-beforeEach(() => {
-  vi.useFakeTimers()
-  vi.spyOn(console, 'warn').mockImplementation(() => {})
-})
+beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-function shutdownWith(release: (limit: number) => Promise<unknown>) {
+const after = (ms: number) => () => new Promise((resolve) => setTimeout(resolve, ms))
+
+function shutdownWith(release: (limit: number) => Promise<unknown>, platform: NodeJS.Platform = 'win32') {
   const order: string[] = []
-  const note = (name: string) => () => void order.push(name)
-  const say = (name: string) => async () => void order.push(name)
+  const start = Date.now()
+  const note = (name: string) => void order.push(`${name} at ${Date.now() - start}`)
   const shutdown = createShutdown({
-    platform: 'win32',
-    markQuitting: note('quitting'),
-    flush: [
-      () => {
-        throw new Error('disk full')
-      },
-      note('preferences'),
-    ],
-    release: [release, say('seat')],
-    endOnlineSession: say('online session'),
+    platform,
+    markQuitting: () => note('quitting'),
+    flush: () => note('flush'),
+    release: [release, async () => note('seat')],
+    async reportExit(limit) {
+      note(`exit report within ${limit}`)
+      await after(100)()
+    },
+    endOnlineSession: async () => note('end of session'),
   })
   return { shutdown, order }
 }
 
-test('saves first, says goodbye last, and only once however often it is asked', async () => {
-  const { shutdown, order } = shutdownWith(async () => {})
-  await Promise.all([shutdown.run(), shutdown.run()])
-  expect(order).toEqual(['quitting', 'preferences', 'seat', 'online session'])
+test.each([
+  ['takes a while', after(500), 500],
+  ['fails', () => Promise.reject(new Error('no helper')), 0],
+  ['never comes down', () => new Promise(() => {}), 3000],
+])('saves first and says goodbye last when the network %s', async (_case, release, released) => {
+  const { shutdown, order } = shutdownWith(release)
+  const gone = Promise.all([shutdown.run(), shutdown.run()])
+  expect(shutdown.isDone()).toBe(false)
+  await vi.runAllTimersAsync()
+  await gone
+  expect(order).toEqual([
+    'quitting at 0',
+    'flush at 0',
+    'seat at 0',
+    `exit report within 2000 at ${released}`,
+    `end of session at ${released + 100}`,
+  ])
   expect(shutdown.isDone()).toBe(true)
 })
 
-test('a network that never comes down does not keep the client open', async () => {
-  const { shutdown, order } = shutdownWith(() => new Promise(() => {}))
-  const gone = shutdown.run()
-  await vi.advanceTimersByTimeAsync(1999)
-  expect(order).not.toContain('online session')
-  await vi.advanceTimersByTimeAsync(1)
-  await gone
-  expect(order.at(-1)).toBe('online session')
+test.each([
+  ['win32', 2000],
+  ['darwin', 3000],
+] as const)('on %s the network has %i ms to come down', (platform, limit) => {
+  const release = vi.fn(async () => {})
+  void shutdownWith(release, platform).shutdown.run()
+  expect(release).toHaveBeenCalledWith(limit)
 })

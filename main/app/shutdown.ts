@@ -3,43 +3,40 @@ interface Steps {
   platform: NodeJS.Platform
   /** Windows close from here on instead of hiding to the tray. */
   markQuitting: () => void
-  /** To the disk, now: caches first, then preferences. */
-  flush: (() => void)[]
-  /** Side by side: the room seat, the room network, the report of this exit. */
+  /** Caches and preferences go to the disk, now. */
+  flush: () => void
+  /** Side by side: the room seat, the room network, the journals. They are told how long the system waits. */
   release: ((limitMs: number) => Promise<unknown>)[]
-  /** Last of all, since the server hears the others only within it. */
-  endOnlineSession: () => Promise<unknown>
+  reportExit: (limitMs: number) => Promise<void>
+  endOnlineSession: () => Promise<void>
 }
 
-/** Each step has a limit of its own; this one is for the step that forgets it. */
-const within = (limitMs: number, steps: Promise<unknown>[]) =>
-  Promise.race([Promise.allSettled(steps), new Promise((resolve) => setTimeout(resolve, limitMs))])
+/** Each release has a limit of its own; this one is for the release that forgets it. */
+const RELEASE_DEADLINE_MS = 3000
 
 /** One shutdown for every way out: quitting, the system going down, an update. It runs once. */
 export function createShutdown(steps: Steps) {
-  const limit = steps.platform === 'win32' ? 2000 : 3000
+  const limitMs = steps.platform === 'win32' ? 2000 : 3000
   let running: Promise<void> | null = null
   let done = false
 
   async function leave() {
     steps.markQuitting()
-    for (const flush of steps.flush) {
-      try {
-        flush()
-      } catch (error) {
-        console.warn('[client] 退出时保存失败', error)
-      }
-    }
-    await within(
-      limit,
-      steps.release.map(async (release) => release(limit)),
-    )
-    await within(limit, [steps.endOnlineSession()])
-    done = true
+    steps.flush()
+    await Promise.race([
+      Promise.allSettled(steps.release.map(async (release) => release(limitMs))),
+      new Promise((resolve) => setTimeout(resolve, RELEASE_DEADLINE_MS)),
+    ])
+    // The platform hears all of the above only within the online session, so that ends last.
+    await steps.reportExit(limitMs)
+    await steps.endOnlineSession()
   }
 
   return {
-    run: () => (running ??= leave()),
+    run: () =>
+      (running ??= leave()
+        .catch((error: unknown) => console.warn('[client] 退出清理失败', error))
+        .then(() => void (done = true))),
     isDone: () => done,
   }
 }

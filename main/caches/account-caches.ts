@@ -28,6 +28,8 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
   }
 
   return {
+    /** The diagnostics keep their files there too. */
+    accountFolder: folderOf,
     getChatCache: chat.get,
     setChatCache: (accountId: number, patch: Partial<ChatCache>) =>
       chat.set(accountId, { ...chat.get(accountId), ...patch }),
@@ -46,7 +48,7 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
         try {
           rmSync(path.join(root(), name), { recursive: true, force: true })
         } catch (error) {
-          console.warn('清理账号缓存失败', error)
+          console.warn('[client] 清理账号缓存失败', error)
         }
       }
     },

@@ -1,6 +1,5 @@
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
-import { writeFileAtomicSync } from '../files/write-json'
 
 const WRITE_DELAY = 2000
 
@@ -26,9 +25,10 @@ export function createAccountFiles<Cache>(
     const folder = folderOf(accountId)
     try {
       mkdirSync(folder, { recursive: true })
-      writeFileAtomicSync(path.join(folder, name), `${JSON.stringify(records.get(accountId))}\n`)
+      // In place: a file that is cut short reads as empty, and the platform has it all.
+      writeFileSync(path.join(folder, name), `${JSON.stringify(records.get(accountId))}\n`, { mode: 0o600 })
     } catch (error) {
-      console.warn('保存本地缓存失败', error)
+      console.warn('[client] 保存本地缓存失败', error)
     }
   }
 

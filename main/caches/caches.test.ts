@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { createAccountCaches, serveAccountCaches } from './index'
 
 let home: string
@@ -12,19 +12,9 @@ let call: (channel: string, ...args: unknown[]) => Promise<any>
 /** A client that starts with what the last one left on the disk. */
 function start() {
   caches = createAccountCaches({ directory: () => home })
-  const handlers = new Map<string, (event: object, ...args: unknown[]) => Promise<unknown>>()
-  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
-  const noWindow = () => null
-  serveAccountCaches(
-    createIpcRegistry(ipcMain as never, {
-      windowOf: noWindow,
-      mainWindow: noWindow,
-      voiceWidget: noWindow,
-      all: () => [],
-    }),
-    caches,
-  )
-  call = (channel, ...args) => handlers.get(channel)!({ sender: {} }, ...args)
+  const pages = registryWithPages()
+  serveAccountCaches(pages.registry, caches)
+  call = async (...request) => ((await pages.call(...request)) as { reply: unknown }).reply
 }
 
 const file = (...names: string[]) => path.join(home, 'account-cache', ...names)
@@ -91,9 +81,4 @@ test('a removed account leaves nothing behind, also not what was still to be wri
   caches.pruneAccountCaches([7, 12])
   vi.advanceTimersByTime(2000)
   expect(readdirSync(file()).toSorted()).toEqual(['007', '12', '7', 'notes'])
-})
-
-test.each([0, -1, 1.5, '7', undefined])('%j is no account', async (accountId) => {
-  for (const channel of ['chat-cache:get', 'chat-cache:set', 'people-cache:get', 'people-cache:set'])
-    await expect(call(channel, accountId, {})).rejects.toThrow(new Error('缺少账号'))
 })

@@ -1,19 +1,48 @@
-import type { RepairProgressEvent, RepairResult } from '../../bridge'
+import type { RepairOrigin, RepairProgressEvent, RepairResult } from '../../bridge'
 import { refuse } from '../ipc/registry'
+import type { RepairReceiptStore } from './services'
 
-type Repair = (onProgress?: (event: RepairProgressEvent) => void) => Promise<RepairResult>
+type OnProgress = (event: RepairProgressEvent) => void
 
-/** One helper repair at a time, and none under a running network test. */
-export function createRepairOnce(deps: { repair: Repair; isNetworkTestBusy: () => boolean }) {
+interface Deps {
+  runHelperRepair: (onProgress: OnProgress) => Promise<RepairResult>
+  receipts: Pick<RepairReceiptStore, 'begin'>
+  isNetworkTestBusy: () => boolean
+}
+
+export type Repairs = ReturnType<typeof createRepairOnce>
+
+function failureOf(error: unknown): RepairResult {
+  const { code } = Object(error) as { code?: unknown }
+  const hasCode = typeof code === 'string' || typeof code === 'number'
+  return { ok: false, stage: 'client', ...(hasCode && { errorCode: code }) }
+}
+
+/** One helper repair at a time, none under a running network test, and a receipt of each. */
+export function createRepairOnce({ runHelperRepair, receipts, isNetworkTestBusy }: Deps) {
   let running = false
+
+  async function repairWithReceipt(origin: RepairOrigin, onProgress?: OnProgress) {
+    const receipt = receipts.begin(origin)
+    const result = await runHelperRepair((event) => {
+      receipt.progress(event)
+      onProgress?.(event)
+    }).catch((error: unknown) => {
+      receipt.finish(failureOf(error))
+      throw error
+    })
+    receipt.finish(result)
+    return result
+  }
+
   return {
     isRepairing: () => running,
-    async repairHelperOnce(onProgress?: (event: RepairProgressEvent) => void): Promise<RepairResult> {
+    async repairHelperOnce(origin: RepairOrigin, onProgress?: OnProgress): Promise<RepairResult> {
       if (running) refuse('正在修复组网服务，请等待完成')
-      if (deps.isNetworkTestBusy()) refuse('请等待联网测试完成')
+      if (isNetworkTestBusy()) refuse('请等待联网测试完成')
       running = true
       try {
-        return await deps.repair(onProgress)
+        return await repairWithReceipt(origin, onProgress)
       } finally {
         running = false
       }

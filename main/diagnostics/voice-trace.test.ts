@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -7,13 +7,15 @@ import { createVoiceTrace } from './voice-trace'
 let folder: string
 const file = () => path.join(folder, 'vostrala-voice-trace.jsonl')
 beforeEach(async () => void (folder = await mkdtemp(path.join(tmpdir(), 'voice-trace-'))))
-afterEach(() => rm(folder, { recursive: true }))
+afterEach(() => {
+  vi.restoreAllMocks()
+  return rm(folder, { recursive: true })
+})
 
 test('writes one bounded line for each record', async () => {
   const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
   trace.start()
   trace.record({ event: 'joined', text: 'x'.repeat(600), nested: {}, level: NaN, ok: true })
-  trace.record('no record')
   await trace.settled()
   const lines = (await readFile(file(), 'utf8'))
     .trim()
@@ -24,6 +26,28 @@ test('writes one bounded line for each record', async () => {
     { event: 'joined', text: 'x'.repeat(500), ok: true },
   ])
   expect(Object.keys(lines[1])).toEqual(['receivedAt', 'pid', 'event', 'text', 'ok'])
+})
+
+test('keeps 32 entries of a record and 10000 records of a run', async () => {
+  const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
+  trace.record(Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`k${index}`, index])))
+  for (let count = 2; count <= 10_001; count++) trace.record({ count })
+  await trace.settled()
+  const lines = (await readFile(file(), 'utf8')).trim().split('\n')
+  expect(Object.keys(JSON.parse(lines[0]!)).at(-1)).toBe('k31')
+  expect(JSON.parse(lines.at(-1)!).count).toBe(10_000)
+}, 60_000)
+
+test('goes on after an append that failed', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
+  await rm(folder, { recursive: true })
+  trace.record({ event: 'lost' })
+  await trace.settled()
+  await mkdir(folder)
+  trace.record({ event: 'kept' })
+  await trace.settled()
+  expect(JSON.parse(await readFile(file(), 'utf8')).event).toBe('kept')
 })
 
 test("never follows somebody else's link, and says so once", async () => {

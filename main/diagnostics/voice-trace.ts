@@ -1,12 +1,14 @@
 import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import path from 'node:path'
-import { isRecord, isText } from '../ipc/read'
+import { isText } from '../ipc/read'
 
 const MAX_RECORDS = 10_000
 const MAX_ENTRIES = 32
 const MAX_KEY = 64
 const MAX_TEXT = 500
+/** What opening says to a link, a folder, a pipe, or another user's file. */
+const NOT_OURS = new Set(['ELOOP', 'EISDIR', 'ENXIO', 'EOPNOTSUPP', 'EACCES'])
 
 function traceLine(record: Record<string, unknown>, now: Date, pid: number): string {
   const line: Record<string, unknown> = { receivedAt: now.toISOString(), pid }
@@ -40,7 +42,7 @@ export function createVoiceTrace({ folder, isShared, pid }: Deps) {
     try {
       const stat = await handle.stat()
       if (isShared && (!stat.isFile() || stat.uid !== process.getuid?.())) {
-        throw new Error(`${file} belongs to somebody else`)
+        throw Object.assign(new Error(`${file} is no file of this user`), { code: 'EACCES' })
       }
       await handle.writeFile(line)
     } finally {
@@ -52,16 +54,17 @@ export function createVoiceTrace({ folder, isShared, pid }: Deps) {
     const line = traceLine(record, new Date(), pid)
     chain = chain
       .then(() => append(line))
-      .catch((error: unknown) => {
-        stopped = true
+      .catch((error: NodeJS.ErrnoException) => {
+        // A full disk may pass; what somebody put in the file's place won't.
+        if (isShared && NOT_OURS.has(error.code ?? '')) stopped = true
         console.warn('[client] 语音诊断日志写入失败', error)
       })
   }
 
   return {
     start: () => write({ event: 'logger.started', at: new Date().toISOString(), pid }),
-    record(value: unknown) {
-      if (!isRecord(value) || taken >= MAX_RECORDS) return
+    record(value: Record<string, unknown>) {
+      if (taken >= MAX_RECORDS) return
       taken += 1
       write(value)
     },

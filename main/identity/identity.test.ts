@@ -17,6 +17,14 @@ test.each([
   expect(hash).toBe(expected ? sha256(`vostrala/device/v1${expected.toLowerCase()}`) : '')
 })
 
+test('a Mac is known by the id of its platform, and asked once', async () => {
+  const runOptionalProbe = vi.fn(async () => `"IOPlatformSerialNumber" = "C02"\n"IOPlatformUUID" = "${id}"`)
+  const getDeviceHash = createDeviceHash({ platform: 'darwin', runOptionalProbe })
+  await getDeviceHash()
+  expect(await getDeviceHash()).toBe(sha256(`vostrala/device/v1${id.toLowerCase()}`))
+  expect(runOptionalProbe).toHaveBeenCalledOnce()
+})
+
 function clientWith(reply: () => Promise<Response> = async () => new Response('{}')) {
   const prefs = {
     token: 'token-a' as string | null,
@@ -25,16 +33,19 @@ function clientWith(reply: () => Promise<Response> = async () => new Response('{
   }
   const fetch = vi.fn(reply)
   const setOnlineResume = vi.fn()
+  const getPreferences = vi.fn(() => prefs as never)
+  const clock = { now: 0 }
   const identity = createOnlineIdentity({
     apiOrigin: 'https://api',
     version: '1.0.0',
     platform: 'darwin',
     arch: 'arm64',
-    preferences: { getPreferences: () => prefs as never, setOnlineResume, readOnlineResume: () => null },
-    deviceHash: async () => 'hash',
+    preferences: { getPreferences, setOnlineResume, readOnlineResume: () => null },
+    getDeviceHash: async () => 'hash',
     fetch: fetch as never,
+    now: () => clock.now,
   })
-  return { prefs, fetch, setOnlineResume, identity }
+  return { prefs, clock, fetch, getPreferences, setOnlineResume, identity }
 }
 
 test('one launch report for each sign-in; none without an online session', async () => {
@@ -62,12 +73,29 @@ test('a report that failed or hung is sent again at the next request', async () 
 })
 
 test('the session belongs to the account that was signed in when it was handed over', async () => {
-  const { prefs, fetch, setOnlineResume, identity } = clientWith()
+  const { prefs, setOnlineResume, identity } = clientWith()
   identity.recordOnlineSession('online-1')
   expect(setOnlineResume).toHaveBeenCalledWith(7, sha256('token-a:online-1'))
-  expect(identity.currentOnlineSession()).toEqual({ id: 'online-1', token: 'token-a' })
+  expect(identity.signedInSession()).toEqual({ id: 'online-1', token: 'token-a' })
   prefs.token = 'token-b'
-  expect(identity.currentOnlineSession()).toBe(null)
+  expect(identity.signedInSession()).toBe(null)
+  expect(identity.currentOnlineSession()).toEqual({ id: 'online-1', token: 'token-a' })
+})
+
+test('the time online counts on while the same session is handed over again', () => {
+  const { prefs, clock, identity } = clientWith()
+  const handOver = (id: string | null) => {
+    clock.now += 1
+    return identity.recordOnlineSession(id)
+  }
+  expect([handOver('one'), handOver('one'), handOver('two')]).toEqual([1, 1, 3])
+  prefs.token = 'token-b'
+  expect([handOver('two'), handOver(null), identity.currentOnlineSession()]).toEqual([4, null, null])
+})
+
+test('a client that quits before the shell is ready leaves the preferences unread', async () => {
+  const { getPreferences, identity } = clientWith()
+  await identity.sendLifecycleReport('exit')
   await identity.endOnlineSession()
-  expect(fetch).not.toHaveBeenCalled()
+  expect([identity.currentOnlineSession(), getPreferences.mock.calls]).toEqual([null, []])
 })

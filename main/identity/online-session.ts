@@ -13,9 +13,20 @@ interface Deps {
   platform: NodeJS.Platform
   arch: string
   preferences: Pick<PreferencesStore, 'getPreferences' | 'setOnlineResume' | 'readOnlineResume'>
-  deviceHash: () => Promise<string>
+  getDeviceHash: () => Promise<string>
   fetch: (url: string, init: RequestInit) => Promise<Response>
   now?: () => number
+}
+
+interface LifecycleReport {
+  /** Names this run of the client. */
+  session_id: string
+  kind: LifecycleKind
+  version: string
+  platform: string
+  arch: string
+  device_id: string
+  device_hash: string
 }
 
 export type OnlineIdentity = ReturnType<typeof createOnlineIdentity>
@@ -25,25 +36,28 @@ export function createOnlineIdentity(deps: Deps) {
   const { preferences, now = Date.now } = deps
   const runId = randomUUID()
   const launchesReported = new Set<string>()
-  let held: OnlineSession | null = null
+  /** The page's online session, with the token that was current when it was handed over. */
+  let held: { id: string; token: string | null } | null = null
   let onlineSince: number | null = null
 
   function recordOnlineSession(id: string | null): number | null {
     const { token, accounts } = preferences.getPreferences()
-    const next = id && token ? { id, token } : null
+    const next = id ? { id, token } : null
     if (next?.id !== held?.id || next?.token !== held?.token) onlineSince = next && now()
     held = next
-    const account = next && accounts.find((saved) => saved.token === next.token)
+    const account = next && accounts.find((saved) => saved.token === token)
     if (account) {
-      const hash = createHash('sha256').update(`${next.token}:${next.id}`).digest('hex')
+      const hash = createHash('sha256').update(`${token}:${id}`).digest('hex')
       preferences.setOnlineResume(account.id, hash)
     }
     return onlineSince
   }
 
   async function sendLifecycleReport(kind: LifecycleKind, limitMs = REPORT_MS) {
+    // First, because a quit may come before the shell is ready, and the preferences must not be loaded then.
+    if (!held) return
     const { token, deviceId } = preferences.getPreferences()
-    if (!token || !held || (kind === 'launch' && launchesReported.has(token))) return
+    if (!token || (kind === 'launch' && launchesReported.has(token))) return
     const { version, platform, arch } = deps
     const { id } = held
     const signal = AbortSignal.timeout(limitMs)
@@ -52,7 +66,7 @@ export function createOnlineIdentity(deps: Deps) {
       signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true }),
     )
     async function send() {
-      const device_hash = await deps.deviceHash()
+      const device_hash = await deps.getDeviceHash()
       signal.throwIfAborted()
       const reply = await deps.fetch(`${deps.apiOrigin}/api/v1/me/client-lifecycle`, {
         method: 'POST',
@@ -72,7 +86,7 @@ export function createOnlineIdentity(deps: Deps) {
           arch,
           device_id: deviceId,
           device_hash,
-        }),
+        } satisfies LifecycleReport),
       })
       if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
     }
@@ -84,24 +98,29 @@ export function createOnlineIdentity(deps: Deps) {
     }
   }
 
+  const currentOnlineSession = (): OnlineSession | null =>
+    held?.token ? { id: held.id, token: held.token } : null
+
   return {
     recordOnlineSession,
+    currentOnlineSession,
     sendLifecycleReport,
     readOnlineResume: preferences.readOnlineResume,
 
-    /** Null also when another account has taken the place of the session's. */
-    currentOnlineSession: (): OnlineSession | null =>
-      held && held.token === preferences.getPreferences().token ? { ...held } : null,
+    /** The online session, unless another account has taken the place of its own. */
+    signedInSession: () =>
+      held?.token === preferences.getPreferences().token ? currentOnlineSession() : null,
 
     async endOnlineSession() {
       const ended = held
       held = null
       onlineSince = null
-      if (!ended || ended.token !== preferences.getPreferences().token) return
+      const token = ended && preferences.getPreferences().token
+      if (!token) return
       await deps
         .fetch(`${deps.apiOrigin}/api/v1/auth/client-online`, {
           method: 'DELETE',
-          headers: { Authorization: `Bearer ${ended.token}`, 'X-Client-Online': ended.id },
+          headers: { Authorization: `Bearer ${token}`, 'X-Client-Online': ended.id },
           signal: AbortSignal.timeout(GOODBYE_MS),
         })
         .catch(() => {})

@@ -1,21 +1,15 @@
 import type { DeepDiagnosticsOptions, LowRatingReport, ProblemContext } from '../../bridge'
-import type { createRepairOnce } from '../diagnostics/repair-once'
-import type { DiagnosticServices } from '../diagnostics/services'
+import type { Diagnostics, StewardRepairClient } from '../diagnostics'
 import { createPageOwner } from './page-owner'
 import { isId, isRecord, isText } from './read'
 import { refuse, type IpcRegistry } from './registry'
-
-interface Deps {
-  services: DiagnosticServices
-  repairs: ReturnType<typeof createRepairOnce>
-}
 
 const readId = (id: unknown): [string] => [String(id)]
 const readOptionalId = (id: unknown): [string?] => [isText(id) ? id : undefined]
 
 /** Diagnostics that a page starts, and the rules that keep them from running over each other. */
-export function serveDiagnosticsChannels(registry: IpcRegistry, { services, repairs }: Deps) {
-  const { deepDiagnostics, networkTests } = services
+export function serveDiagnosticsChannels(registry: IpcRegistry, diagnostics: Diagnostics) {
+  const { deepDiagnostics, networkTests, repairs, reporter } = diagnostics
   const deepOwner = createPageOwner((owner) => deepDiagnostics.cancel(owner))
   const testOwner = createPageOwner((owner) => networkTests.cancel(owner), 'page-change')
 
@@ -73,17 +67,17 @@ export function serveDiagnosticsChannels(registry: IpcRegistry, { services, repa
     otherwise: () => refuse('无效的客户端窗口'),
     // The report itself checks both and says what is wrong with them.
     read: (description, problem) => [description as string, problem as ProblemContext | undefined],
-    run: ([description, problem]) => services.uploadReport(description, problem),
+    run: ([description, problem]) => diagnostics.uploadReport(description, problem),
   })
   registry.on('app:report-low-rating', {
     from: 'window',
     read: (report) => [report as LowRatingReport],
-    run: ([report]) => services.rating(report),
+    run: ([report]) => reporter.rating(report),
   })
 }
 
 /** The steward's repair session belongs to the page that started it. */
-export function serveStewardChannels(registry: IpcRegistry, { stewardRepair }: DiagnosticServices) {
+export function serveStewardChannels(registry: IpcRegistry, stewardRepair: StewardRepairClient) {
   const ownerOf = createPageOwner((owner) => stewardRepair.close(owner))
   const recordOf = (value: unknown) => (isRecord(value) ? value : {})
 

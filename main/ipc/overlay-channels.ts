@@ -1,5 +1,5 @@
 import type { OnlineSession, OverlayTarget, RepairResult } from '../../bridge'
-import type { createRepairOnce } from '../diagnostics/repair-once'
+import type { Diagnostics } from '../diagnostics'
 import type { RoomNetwork } from '../overlay'
 import { push } from './push'
 import { isRecord, isText } from './read'
@@ -7,8 +7,7 @@ import { refuse, type IpcRegistry } from './registry'
 
 interface Deps {
   roomOverlay: RoomNetwork
-  repairs: ReturnType<typeof createRepairOnce>
-  isNetworkTestBusy: () => boolean
+  diagnostics: Pick<Diagnostics, 'repairs' | 'networkTests' | 'setOverlayRequester'>
   onlineSession: () => OnlineSession | null
   /** Where the user gets a new installation when the result says that only this helps. */
   reinstallUrl: (result: RepairResult) => string | null
@@ -24,23 +23,23 @@ const hasLease = (target: unknown): target is OverlayTarget =>
 
 /** The room network as the page drives it, and the repair of the service below it. */
 export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
-  const { roomOverlay, repairs } = deps
-  let requester: OnlineSession | null = null
+  const { roomOverlay } = deps
+  const { repairs, networkTests, setOverlayRequester } = deps.diagnostics
 
   registry.handle('overlay:want', {
     from: 'anyone',
     read: (target, force) => {
       if (target === null) return [null, false]
       if (repairs.isRepairing()) refuse('请等待组网服务修复完成')
-      if (deps.isNetworkTestBusy()) refuse('请先结束联网测试，再进入房间')
+      if (networkTests.busy()) refuse('请先结束联网测试，再进入房间')
       return hasLease(target) ? [target, force === true] : refuse('缺少房间号或租约')
     },
     run: async ([target, force]) => {
       if (target) {
-        requester = deps.onlineSession()
+        setOverlayRequester(deps.onlineSession())
         return roomOverlay.want(target, force)
       }
-      requester = null
+      setOverlayRequester(null)
       return (await roomOverlay.leave()) ?? refuse('房间连接目标已变化')
     },
   })
@@ -49,7 +48,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     read: (roomId) => (roomId === undefined || isRoomId(roomId) ? [roomId] : refuse('房间号无效')),
     run: async ([roomId]) => {
       const state = await roomOverlay.leave(roomId)
-      if (state && state === roomOverlay.current()) requester = null
+      if (state && state === roomOverlay.current()) setOverlayRequester(null)
       return state
     },
   })
@@ -74,21 +73,18 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     read: (origin) => [
       origin === 'profile' || origin === 'room' || origin === 'steward' ? origin : 'unknown',
     ],
-    run: async (_origin, { contents }) => {
-      const result = await repairs.repairHelperOnce((event) =>
+    run: async ([origin], { contents }) => {
+      const result = await repairs.repairHelperOnce(origin, (event) =>
         push(contents, 'overlay:repair-progress', event),
       )
       const url = contents.isDestroyed() ? null : deps.reinstallUrl(result)
-      if (url)
-        deps.openExternal(url).catch((error: unknown) => console.warn('[helper] 安装包地址打不开', error))
+      // The result tells the user what to do, also when no browser opens.
+      if (url) deps.openExternal(url).catch(() => {})
       return result
     },
   })
 
-  roomOverlay.on('state', (state) => registry.broadcast('overlay:state-changed', state))
-  roomOverlay.on('report', (report) => registry.broadcast('overlay:report', report))
-  roomOverlay.on('trace', (trace) => registry.broadcast('overlay:trace', trace))
-
-  /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
-  return { overlayRequester: () => requester }
+  roomOverlay.on('state', (state) => registry.broadcastToWindows('overlay:state-changed', state))
+  roomOverlay.on('report', (report) => registry.broadcastToWindows('overlay:report', report))
+  roomOverlay.on('trace', (trace) => registry.broadcastToWindows('overlay:trace', trace))
 }

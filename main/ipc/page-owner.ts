@@ -1,9 +1,12 @@
 import type { WebContents } from 'electron'
 
-/** Runs `end` once for each page that ever asks, when that page goes away. */
+/**
+ * Names a page as the owner of what it starts, and runs `end` when the page is destroyed. With `page-change` that
+ * happens also when it crashes or navigates.
+ */
 export function createPageOwner(
   end: (owner: number) => unknown,
-  alsoOn: 'destroyed' | 'page-change' = 'destroyed',
+  endsOn: 'destroyed' | 'page-change' = 'destroyed',
 ) {
   const known = new Set<number>()
   return (contents: WebContents): number => {
@@ -19,10 +22,10 @@ export function createPageOwner(
       known.delete(id)
       finish()
     })
-    if (alsoOn === 'page-change') {
+    if (endsOn === 'page-change') {
       contents.on('render-process-gone', finish)
-      contents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
-        if (isMainFrame && !isSameDocument) finish()
+      contents.on('did-start-navigation', ({ isMainFrame }) => {
+        if (isMainFrame) finish()
       })
     }
     return id

@@ -90,7 +90,7 @@ export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windo
     },
 
     /** To every open window; windows without a bridge ignore it. */
-    broadcast<Name extends keyof PushTypes>(
+    broadcastToWindows<Name extends keyof PushTypes>(
       channel: Name,
       ...payload: PushTypes[Name] extends void ? [] : [PushTypes[Name]]
     ) {

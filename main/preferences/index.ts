@@ -1,3 +1,3 @@
 export { createKeychain } from './keychain'
 export { createPreferencesStore, type PreferencesStore } from './store'
-export type { WindowState } from './read'
+export { readWindowState, type WindowState } from './read'

@@ -7,9 +7,6 @@ export type Keychain = ReturnType<typeof createKeychain>
 export function createKeychain(
   storage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>,
 ) {
-  // What is on the disk already stays there as it is: a keychain that is locked for a moment must not cost a sign-in.
-  const sealedForms = new Map<string, string>()
-
   function available(): boolean {
     try {
       return storage.isEncryptionAvailable()
@@ -21,30 +18,18 @@ export function createKeychain(
   return {
     available,
 
-    seal(secret: string): string | null {
-      const known = sealedForms.get(secret)
-      if (known) return known
-      if (!available()) return null
-      const sealed = storage.encryptString(secret).toString('base64')
-      sealedForms.set(secret, sealed)
-      return sealed
-    },
+    /** Null where the keychain can't be had: a secret is never written in the open. */
+    seal: (secret: string): string | null =>
+      available() ? storage.encryptString(secret).toString('base64') : null,
 
     open(sealed: unknown): string | null {
       if (!isText(sealed) || sealed === '' || !available()) return null
       try {
-        const secret = storage.decryptString(Buffer.from(sealed, 'base64'))
-        if (secret) sealedForms.set(secret, sealed)
-        return secret || null
+        return storage.decryptString(Buffer.from(sealed, 'base64')) || null
       } catch (error) {
         console.warn('[preferences] 令牌解密失败，需要重新登录', error)
         return null
       }
-    },
-
-    /** Forgets the sealed forms of secrets that are no longer stored. */
-    keepOnly(secrets: Set<string>) {
-      for (const secret of sealedForms.keys()) if (!secrets.has(secret)) sealedForms.delete(secret)
     },
   }
 }

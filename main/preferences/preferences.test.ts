@@ -1,4 +1,14 @@
-import { closeSync, mkdtempSync, openSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  mkdtempSync,
+  openSync,
+  readFileSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -47,15 +57,7 @@ test('a sign-in outlives the client, and no secret stands on the disk', () => {
   expect(second.readOnlineResume(2)).toBe(resumeHash)
 })
 
-test('without a keychain a sign-in lasts as long as the client; one that is locked for a moment costs none', () => {
-  start().savePreferences(signedIn)
-  const locked = start()
-  expect(locked.getPreferences()).toMatchObject(signedIn)
-  isKeychainOpen = false
-  locked.savePreferences({ theme: 'light' })
-  isKeychainOpen = true
-  expect(start().getPreferences()).toMatchObject({ ...signedIn, theme: 'light' })
-
+test('without a keychain a sign-in lasts as long as the client', () => {
   isKeychainOpen = false
   const without = start()
   expect(without.savePreferences({ token: 'token-3', accounts: [account(3)] }).token).toBe('token-3')
@@ -104,6 +106,23 @@ test('a client that dies while it saves leaves the old file whole, and nothing t
   closeSync(reader)
   expect(written().skippedVersion).toBe('new')
   expect(readdirSync(folder)).toEqual(['preferences.json'])
+})
+
+test('the file is for this user alone, whatever lay in the way', () => {
+  const elsewhere = path.join(folder, 'elsewhere')
+  writeFileSync(elsewhere, 'untouched', { mode: 0o644 })
+  writeFileSync(file(), '{"deviceId":"d"}', { mode: 0o644 })
+  symlinkSync(elsewhere, `${file()}.tmp`)
+  start().savePreferences(signedIn)
+  expect([statSync(file()).mode & 0o777, readFileSync(elsewhere, 'utf8')]).toEqual([0o600, 'untouched'])
+})
+
+test('a member without a value changes nothing, and null does', () => {
+  const store = start()
+  store.savePreferences({ ...signedIn, theme: 'light' })
+  const merged = store.savePreferences({ theme: undefined, accounts: undefined, token: null })
+  expect(merged).toMatchObject({ theme: 'light', accounts: signedIn.accounts, token: null })
+  expect(start().getPreferences()).toEqual(merged)
 })
 
 test('a window that is dragged is written once a second, and at once when the client quits', () => {

@@ -33,16 +33,11 @@ export const isResumeHash = (value: unknown): value is string => isText(value) &
 
 export function readWindowState(value: unknown): WindowState | null {
   if (!isRecord(value) || !isRecord(value.bounds)) return null
-  const { x, y, width, height } = value.bounds
-  if (![x, y, width, height].every(Number.isFinite)) return null
-  const [left, top, wide, high] = [x, y, width, height].map((n) => Math.round(n as number)) as [
-    number,
-    number,
-    number,
-    number,
-  ]
-  if ((width as number) <= 0 || (height as number) <= 0) return null
-  return { bounds: { x: left, y: top, width: wide, height: high }, maximized: value.maximized === true }
+  const { x, y, width, height } = value.bounds as WindowState['bounds']
+  if (![x, y, width, height].every(Number.isFinite) || width <= 0 || height <= 0) return null
+  const { round } = Math
+  const bounds = { x: round(x), y: round(y), width: round(width), height: round(height) }
+  return { bounds, maximized: value.maximized === true }
 }
 
 export function readPlace(value: unknown): Place | null {

@@ -37,33 +37,30 @@ interface Held {
 
 export type PreferencesStore = ReturnType<typeof createPreferencesStore>
 
-/** The client's one preferences record. Loads on first use, which must come after the shell is ready: before that the keychain answers "unavailable" and every sign-in would be dropped. */
+/**
+ * The client's one preferences record. Loads on first use, which must come after the shell is ready: before that the
+ * keychain answers "unavailable" and every sign-in would be dropped.
+ */
 export function createPreferencesStore({ directory, keychain, onAccountsSaved }: Deps) {
   let held: Held | null = null
   let saveTimer: NodeJS.Timeout | null = null
   const filePath = () => path.join(directory(), 'preferences.json')
 
   function readFile(): Record<string, unknown> {
-    let text: string
     try {
-      text = readFileSync(filePath(), 'utf8')
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') setAside(error)
-      return {}
-    }
-    try {
-      const file: unknown = JSON.parse(text)
+      const file: unknown = JSON.parse(readFileSync(filePath(), 'utf8'))
       if (isRecord(file)) return file
-      setAside('not a record')
     } catch (error) {
-      setAside(error)
+      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
     }
+    setAside()
     return {}
   }
 
   /** The next save would write defaults over a file that somebody may still want to repair. */
-  function setAside(reason: unknown) {
-    console.warn('[preferences] 设置文件无法读取，已另存并恢复默认设置', reason)
+  function setAside() {
+    // Without the parser's words: they quote the file, and an old one holds tokens in the open.
+    console.warn('[preferences] 设置文件无法读取，已另存并恢复默认设置')
     try {
       renameSync(filePath(), path.join(directory(), 'preferences.unreadable.json'))
     } catch (error) {
@@ -90,9 +87,6 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
   function toFile({ preferences, onlineResume, windowState, voiceWidgetPosition, appliedMigrations }: Held) {
     const { token, accounts, ...rest } = preferences
-    keychain.keepOnly(
-      new Set([token ?? '', ...accounts.map((account) => account.token), ...onlineResume.values()]),
-    )
     const sealed = token && keychain.seal(token)
     if (token && !sealed) console.warn('[preferences] 系统钥匙串不可用，登录状态只在本次运行中保留')
     return {
@@ -132,6 +126,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
   function savePreferences(patch: Partial<Preferences>): Preferences {
     const state = load()
+    // The page's patches may hold a member without a value, which means as much as none.
     const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined))
     if (!Array.isArray(given.accounts)) delete given.accounts
     const merged = { ...state.preferences, ...given }
@@ -157,6 +152,12 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
   return {
     getPreferences: () => load().preferences,
     savePreferences,
+
+    /** The current token, empty when there is none, and those of the saved accounts: what no report may carry. */
+    accountTokens(): string[] {
+      const { token, accounts } = load().preferences
+      return [token ?? '', ...accounts.map((account) => account.token)]
+    },
 
     flushPreferences() {
       if (!saveTimer) return

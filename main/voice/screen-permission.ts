@@ -17,14 +17,14 @@ export function serveScreenPermission(registry: IpcRegistry, deps: Deps) {
   const { platform, systemPreferences, desktopCapturer } = deps
   let asking: Promise<unknown> | null = null
 
-  function state(): ScreenPermission {
+  function screenPermissionState(): ScreenPermission {
     if (platform === 'win32') return 'granted'
     if (platform !== 'darwin') return 'unsupported'
     return systemPreferences.getMediaAccessStatus('screen') === 'granted' ? 'granted' : 'required'
   }
 
-  async function ask(): Promise<ScreenPermission> {
-    if (state() !== 'required') return state()
+  async function probeScreenPermission(): Promise<ScreenPermission> {
+    if (screenPermissionState() !== 'required') return screenPermissionState()
     const capture = () =>
       desktopCapturer
         .getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } })
@@ -34,19 +34,18 @@ export function serveScreenPermission(registry: IpcRegistry, deps: Deps) {
       new Promise((resolve) => setTimeout(resolve, ASK_MS).unref()),
     ]).finally(() => (asking = null))
     await asking
-    return state()
+    return screenPermissionState()
   }
 
-  registry.handle('voice-widget:available', { from: 'main-window', otherwise: () => false, run: () => true })
   registry.handle('voice-widget:screen-permission', {
     from: 'main-window',
     otherwise: () => refuse('没有屏幕权限查询权限'),
-    run: state,
+    run: screenPermissionState,
   })
   registry.handle('voice-widget:request-screen-permission', {
     from: 'main-window',
     otherwise: () => refuse('没有屏幕权限申请权限'),
-    run: ask,
+    run: probeScreenPermission,
   })
   registry.handle('voice-widget:open-screen-settings', {
     from: 'main-window',

@@ -1,1 +1,2 @@
-export { createMainWindowService, type MainWindowService } from './main-window'
+export { createMainWindowService } from './main-window'
+export { createMainWindowOpener } from './opener'

@@ -1,22 +1,19 @@
 import type { App, BrowserWindow, Dialog, Screen, Shell } from 'electron'
 import type { SocialNavigation } from '../../bridge'
-import { bridgeScript, clientIcon, pageFile } from '../app/paths'
+import { bridgeScript, pageFile } from '../app/paths'
 import type { RuntimeProfile } from '../app/profile'
 import { push } from '../ipc/push'
-import type { PreferencesStore } from '../preferences'
-import { readWindowState } from '../preferences/read'
+import { readWindowState, type PreferencesStore } from '../preferences'
 import { centredBounds, restoreWindowBounds } from './bounds'
 import { guardNavigation } from './navigation-guard'
 
 const DEFAULT_SIZE = { width: 1400, height: 760 }
 const MINIMUM_SIZE = { width: 380, height: 560 }
 const ABORTED = -3
-/** A page that crashes sooner than this after its last crash would do so for ever. */
-const REVIVAL_PAUSE = 10_000
 
 interface Deps {
   electron: {
-    app: Pick<App, 'dock' | 'focus' | 'isPackaged'>
+    app: Pick<App, 'dock' | 'focus'>
     BrowserWindow: typeof BrowserWindow
     screen: Pick<Screen, 'getAllDisplays' | 'getPrimaryDisplay'>
     shell: Pick<Shell, 'openExternal'>
@@ -82,7 +79,7 @@ export function createMainWindowService(deps: Deps) {
       if (rendererUrl) await window.loadURL(rendererUrl)
       else await window.loadFile(pageFile('index.html'))
     } catch (error) {
-      // Closing a window or sending it elsewhere ends its load; `did-fail-load` tells of the rest.
+      // Closing a window ends its load, and that is no failure.
       if (!window.isDestroyed()) console.warn('[client] 主窗口页面加载失败', error)
     }
   }
@@ -110,17 +107,6 @@ export function createMainWindowService(deps: Deps) {
     })
   }
 
-  /** Otherwise an empty window would stay, and with a tray not even closing it would help. */
-  function reviveCrashedPage(window: BrowserWindow) {
-    let revivedAt = -Infinity
-    window.webContents.on('render-process-gone', (_event, { reason }) => {
-      const now = performance.now()
-      if (quitting || reason === 'clean-exit' || now - revivedAt < REVIVAL_PAUSE) return
-      revivedAt = now
-      window.reload()
-    })
-  }
-
   function createMainWindow({ resetBounds = false } = {}): BrowserWindow {
     if (resetBounds) {
       preferences.setWindowState(null)
@@ -140,7 +126,6 @@ export function createMainWindowService(deps: Deps) {
       show: false,
       backgroundColor: '#090e18',
       autoHideMenuBar: true,
-      ...(!app.isPackaged && { icon: clientIcon }),
       titleBarStyle: platform === 'darwin' ? 'hiddenInset' : platform === 'win32' ? 'hidden' : 'default',
       webPreferences: {
         preload: bridgeScript('main-window'),
@@ -180,7 +165,6 @@ export function createMainWindowService(deps: Deps) {
     guardNavigation(window.webContents, electron.shell, profile)
     deps.attachEditContextMenu(window)
     offerRetry(window)
-    reviveCrashedPage(window)
     void loadPage(window)
     return window
   }

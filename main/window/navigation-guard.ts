@@ -9,7 +9,8 @@ export function guardNavigation(
   profile: () => RuntimeProfile,
 ) {
   const openOutside = (url: string) => {
-    if (!isAllowedExternalUrl(url)) return
+    // A new authenticator key is offered as a link to the user's authenticator app.
+    if (!url.startsWith('otpauth://totp/') && !isAllowedExternalUrl(url)) return
     shell.openExternal(url).catch((error: unknown) => console.warn('[client] 外部链接打不开', error))
   }
 

@@ -1,0 +1,94 @@
+import path from 'node:path'
+import * as electron from 'electron'
+import { site } from '@vostrala/site'
+import type { RendererDiagnosticEvent } from '../../bridge'
+import {
+  createSenderLimit,
+  createVoiceTrace,
+  diagnosticToolkit,
+  sanitizeDiagnosticEvent,
+  startDiagnostics,
+  watchWindowsAndPower,
+} from '../diagnostics'
+import { serveDiagnosticsChannels, serveStewardChannels } from '../ipc/diagnostics-channels'
+import { isRecord } from '../ipc/read'
+import { refuse, type IpcRegistry } from '../ipc/registry'
+import { buildInfo } from './build-info'
+import { clientResources, mainScript } from './paths'
+import type { Services } from './services'
+
+const { app, BrowserWindow } = electron
+const { platform } = process
+
+/** What the pages and the machine tell for a later diagnosis of the room network. */
+function serveDiagnosticEvents(registry: IpcRegistry, { overlays: { roomOverlay } }: Services) {
+  const limit = createSenderLimit()
+  registry.on('app:diagnostic-event', {
+    from: 'window',
+    // Read below: what makes no sense counts against the limit too.
+    read: (event) => [event as RendererDiagnosticEvent],
+    run: ([event], { id }) => {
+      const clean = limit.admits(id) && sanitizeDiagnosticEvent(event)
+      if (clean) roomOverlay.diagnosticEvent(clean.kind, clean.fields)
+    },
+  })
+  watchWindowsAndPower(
+    { app, windows: () => BrowserWindow.getAllWindows(), power: electron.powerMonitor },
+    (kind, fields) => roomOverlay.diagnosticEvent(kind, fields),
+  )
+}
+
+function serveVoiceTrace(registry: IpcRegistry) {
+  const isShared = platform !== 'win32'
+  const folder = isShared ? '/tmp' : app.getPath('temp')
+  const voiceTrace = createVoiceTrace({ folder, isShared, pid: process.pid })
+  voiceTrace.start()
+  registry.on('app:voice-trace', {
+    from: 'window',
+    read: (record) => (isRecord(record) ? [record] : refuse('记录不合法')),
+    run: ([record]) => voiceTrace.record(record),
+  })
+}
+
+/** Starts the diagnostics services on this client and opens their channels. */
+export function serveDiagnostics(registry: IpcRegistry, services: Services) {
+  const { helper, overlays } = services
+  const diagnostics = startDiagnostics(
+    {
+      facts: {
+        version: app.getVersion(),
+        build: buildInfo,
+        clientResourceDir: clientResources(app.isPackaged),
+        appArchive: app.isPackaged ? path.join(process.resourcesPath, 'app.asar') : mainScript,
+        apiOrigin: site.apiOrigin,
+      },
+      platform,
+      env: process.env,
+      userData: app.getPath('userData'),
+      preferences: services.preferences,
+      accountFolder: services.caches.accountFolder,
+      identity: services.identity,
+      helperManager: helper.helperManager,
+      helperLifecycle: helper.lifecycle,
+      resourceDir: helper.resourceDir,
+      hasSystemInstall: helper.canRestoreComponents,
+      overlays,
+      runHelperRepair: overlays.runHelperRepair,
+      overlayInfo: services.overlayInfo,
+      games: () => services.catalog.getCatalog().games,
+      trayRoomId: services.seat.trayRoomId,
+      isQuitting: services.windows.isQuitting,
+      fetch: (url, init) => electron.net.fetch(url, init),
+      resolveProxy: (url) => electron.session.defaultSession.resolveProxy(url),
+      processMetrics: () => app.getAppMetrics(),
+      onGameTrace: (trace) => registry.broadcastToWindows('overlay:trace', trace),
+    },
+    diagnosticToolkit,
+  )
+  app.on('will-quit', diagnostics.stop)
+  serveDiagnosticsChannels(registry, diagnostics)
+  serveStewardChannels(registry, diagnostics.stewardRepair)
+  serveDiagnosticEvents(registry, services)
+  serveVoiceTrace(registry)
+  return diagnostics
+}

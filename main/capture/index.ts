@@ -1,0 +1,1 @@
+export { createMatchCapture, matchCaptureAudioSupported, serveMatchCapture } from './match-capture'

@@ -1,0 +1,27 @@
+import type { OverlayTrace } from '../../bridge'
+import { isRecord } from '../ipc/read'
+import type { RoomNetwork } from '../overlay'
+import type { FeedbackSpool } from './services'
+
+/** Queues a game's crash for the platform, with what its room's network did until then. */
+export function onGameCrashTrace(
+  { roomId, kind, at, data }: OverlayTrace,
+  roomOverlay: Pick<RoomNetwork, 'current' | 'diagnosticHistory'>,
+  spool: Pick<FeedbackSpool, 'enqueueEvidence' | 'resume'>,
+) {
+  const hasEvidence = isRecord(data.crash_evidence) && data.crash_evidence.status === 'present'
+  if (kind !== 'game.exited' || !(data.crash || hasEvidence)) return
+  const now = roomOverlay.current()
+  // The user may have moved on before the crash was noticed; another room's numbers would mislead.
+  const state = now.roomId === roomId ? now : null
+  const evidence = {
+    ...data,
+    at,
+    room_id: roomId,
+    epoch: state?.epoch ?? null,
+    core_attempt_id: state?.qualityContext?.core_attempt_id ?? null,
+    helper_snapshot_scope: 'exit_observation_time',
+  }
+  spool.enqueueEvidence('game_crash', roomId, evidence, roomOverlay.diagnosticHistory(roomId))
+  spool.resume().catch(() => {})
+}

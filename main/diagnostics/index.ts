@@ -1,0 +1,7 @@
+export { diagnosticToolkit } from './later'
+export { createSenderLimit, sanitizeDiagnosticEvent } from './page-events'
+export { runProcess } from './process-runner'
+export type { StewardRepairClient } from './services'
+export { createVoiceTrace } from './voice-trace'
+export { watchWindowsAndPower } from './window-events'
+export { startDiagnostics, type Diagnostics } from './wiring'

@@ -1,0 +1,61 @@
+import type { CatalogGame } from '@vostrala/api/records/catalog'
+import type { OnlineSession, OverlayState } from '../../bridge'
+import { isRecord } from '../ipc/read'
+
+const LOOKUP_PAUSE_MS = 60_000
+const LOOKUP_LIMIT_MS = 3_000
+
+interface Deps {
+  apiOrigin: string
+  fetch: (url: string, init: RequestInit) => Promise<Response>
+  currentRoom: () => string | null
+  currentOnlineSession: () => OnlineSession | null
+  gameOwnerKey: () => string | null
+  games: () => CatalogGame[]
+}
+
+interface Target {
+  room: string
+  owner: string
+  code: string | null
+  /** No lookup before this time. */
+  next: number
+  pending: boolean
+}
+
+/** Which game the current room plays, as the platform says: evidence of a crash is gathered for that game alone. */
+export function createRoomGame(deps: Deps) {
+  let target: Target | null = null
+
+  async function askPlatform(room: string, { id, token }: OnlineSession): Promise<string | undefined> {
+    const reply = await deps.fetch(`${deps.apiOrigin}/api/v1/rooms/${encodeURIComponent(room)}`, {
+      headers: { Authorization: `Bearer ${token}`, 'X-Client-Online': id },
+      signal: AbortSignal.timeout(LOOKUP_LIMIT_MS),
+    })
+    const detail: unknown = reply.ok && (await reply.json())
+    return deps.games().find(({ code }) => isRecord(detail) && code === detail.game)?.code
+  }
+
+  return {
+    captureGame: () =>
+      target?.room === deps.currentRoom() && target.owner === deps.gameOwnerKey() ? target.code : null,
+
+    async lookupRoomGame({ roomId: room }: Pick<OverlayState, 'roomId'>) {
+      const owner = deps.gameOwnerKey()
+      const session = deps.currentOnlineSession()
+      if (!room || !owner || !session) {
+        target = null
+        return
+      }
+      if (target?.room !== room || target.owner !== owner)
+        target = { room, owner, code: null, next: 0, pending: false }
+      // A late answer goes to the target that asked, which nobody reads once another has taken its place.
+      const asking = target
+      if (asking.pending || asking.next > Date.now()) return
+      asking.pending = true
+      asking.next = Date.now() + LOOKUP_PAUSE_MS
+      asking.code = (await askPlatform(room, session).catch(() => undefined)) ?? asking.code
+      asking.pending = false
+    },
+  }
+}

@@ -1,0 +1,60 @@
+import { refuse } from '../ipc/registry'
+import type { RoomNetwork } from '../overlay'
+import type { Repairs } from './repair-once'
+import type { NetworkTestRunner } from './services'
+
+const POLL_MS = 250
+
+interface Deps {
+  roomOverlay: Pick<RoomNetwork, 'current' | 'retryNow' | 'testPeer'>
+  networkTests: Pick<NetworkTestRunner, 'start' | 'read' | 'cancel'>
+  repairs: Repairs
+  inspectSnapshot: (signal: AbortSignal) => Promise<unknown>
+}
+
+/** What the steward may have done to this machine's network, under the same rules as the user's own requests. */
+export function createStewardAction({ roomOverlay, networkTests, repairs, inspectSnapshot }: Deps) {
+  function testRoom(roomId: string) {
+    const state = roomOverlay.current()
+    const peerIp = state.peers.find(
+      ({ entry, virtualIp }) => !entry && virtualIp && virtualIp !== state.virtualIp,
+    )?.virtualIp
+    if (!peerIp) return { ok: false, reason: '当前房间没有可测试的远端成员', state }
+    return roomOverlay.testPeer(roomId, peerIp)
+  }
+
+  async function testAlone(signal: AbortSignal, owner: number) {
+    if (repairs.isRepairing()) refuse('请等待组网服务修复完成')
+    signal.throwIfAborted()
+    let report = networkTests.start(owner)
+    const cancel = () => networkTests.cancel(owner, report.id)
+    signal.addEventListener('abort', cancel)
+    try {
+      while (report.state === 'running') {
+        await new Promise((resolve) => setTimeout(resolve, POLL_MS))
+        report = networkTests.read(owner, report.id)
+      }
+    } finally {
+      signal.removeEventListener('abort', cancel)
+    }
+    return { ...report, ok: report.outcome === 'pass' }
+  }
+
+  return async function stewardAction(kind: string, signal: AbortSignal, owner: number): Promise<unknown> {
+    switch (kind) {
+      case 'inspect':
+        return inspectSnapshot(signal)
+      case 'repair_service':
+        return repairs.repairHelperOnce('unknown')
+      case 'reconnect':
+        roomOverlay.retryNow()
+        return { requested: true, state: roomOverlay.current() }
+      case 'network_test': {
+        const { roomId } = roomOverlay.current()
+        return roomId ? testRoom(roomId) : testAlone(signal, owner)
+      }
+      default:
+        return refuse('不支持的组网工具')
+    }
+  }
+}

@@ -1,0 +1,245 @@
+import path from 'node:path'
+import type { CatalogGame } from '@vostrala/api/records/catalog'
+import type { OnlineSession, OverlayInfo, OverlayTrace, ProblemContext } from '../../bridge'
+import type { HelperManager } from '../helper'
+import type { HelperLifecycle } from '../helper/lifecycle'
+import type { OnlineIdentity } from '../identity'
+import type { createOverlays } from '../overlay'
+import { componentPath } from '../overlay/components'
+import type { PreferencesStore } from '../preferences'
+import { createDiagnosticAccounts } from './accounts'
+import { onGameCrashTrace } from './game-crash'
+import { createRepairOnce } from './repair-once'
+import { createRoomGame } from './room-game'
+import type { DiagnosticContext, DiagnosticToolkit } from './services'
+import { createSnapshots } from './snapshots'
+import { createStewardAction } from './steward-action'
+
+const MAINTENANCE_MS = 60_000
+const LAN_TICK_MS = 5_000
+
+export interface DiagnosedClient {
+  facts: Pick<DiagnosticContext, 'version' | 'build' | 'clientResourceDir' | 'appArchive' | 'apiOrigin'>
+  platform: NodeJS.Platform
+  env: NodeJS.ProcessEnv
+  userData: string
+  preferences: Pick<PreferencesStore, 'getPreferences' | 'accountTokens'>
+  accountFolder: (accountId: number) => string
+  identity: Pick<OnlineIdentity, 'currentOnlineSession' | 'signedInSession'>
+  helperManager: HelperManager
+  helperLifecycle: Pick<HelperLifecycle, 'onHelperLifecycle'>
+  resourceDir: () => string
+  /** The helper runs from an installation for the whole of Windows. */
+  hasSystemInstall: boolean
+  overlays: Pick<ReturnType<typeof createOverlays>, 'roomOverlay' | 'networkTestOverlay'>
+  runHelperRepair: HelperManager['repairService']
+  overlayInfo: () => Promise<OverlayInfo>
+  games: () => CatalogGame[]
+  trayRoomId: () => string | null
+  isQuitting: () => boolean
+  fetch: (url: string, init: RequestInit) => Promise<Response>
+  resolveProxy: (url: string) => Promise<string>
+  processMetrics: () => Electron.ProcessMetric[]
+  onGameTrace: (trace: OverlayTrace) => void
+}
+
+export type Diagnostics = ReturnType<typeof startDiagnostics>
+
+/** Makes each diagnostics service once, feeds it what happens in the client, and keeps its files tidy. */
+export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToolkit) {
+  const { facts, env, preferences, helperManager: helper } = client
+  const { roomOverlay, networkTestOverlay } = client.overlays
+  const { currentOnlineSession, signedInSession: session } = client.identity
+  const origin = facts.apiOrigin
+  const accounts = createDiagnosticAccounts({ ...client, currentOnlineSession })
+  const scoped = { scope: accounts.currentAccountScope, isSavedAccount: accounts.isSavedAccount, context }
+  const secrets = () => [...preferences.accountTokens(), env.VSL_DEV_HELPER_TOKEN ?? '']
+  const environment = (signal: AbortSignal, options?: { relatedSoftware?: boolean; targets?: string[] }) =>
+    toolkit.collectEnvironment(signal, origin, client.resolveProxy, options)
+  /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
+  let overlayRequester: OnlineSession | null = null
+
+  function context(): DiagnosticContext {
+    return {
+      ...facts,
+      resourceDir: client.resourceDir(),
+      channel: preferences.getPreferences().updateChannel,
+      session,
+      secrets: [...secrets(), env.VSL_DEV_HELPER_MANAGER_TOKEN ?? ''],
+      helper: helper.diagnosticSnapshot,
+      relayEndpoints: () => roomOverlay.diagnosticRelayEndpoints(),
+      networkHistory: snapshots.networkHistory,
+      persistentHistory: snapshots.persistentHistory,
+      environment(signal, options) {
+        const { virtualIp, peers } = roomOverlay.current()
+        const players = peers.filter(({ entry }) => !entry).slice(0, 2)
+        const targets = [virtualIp, ...players.map((peer) => peer.virtualIp)].map((ip) => ip ?? '')
+        return environment(signal, { relatedSoftware: options?.relatedSoftware, targets })
+      },
+    }
+  }
+
+  const deepDiagnostics = toolkit.createDeepDiagnosticsRunner({
+    origin,
+    session,
+    room: roomOverlay.current,
+    helper: helper.deepDiagnostics,
+    secrets,
+  })
+  const journal = toolkit.createIncidentJournal(scoped.scope)
+  const receipts = toolkit.createRepairReceiptStore({
+    ...scoped,
+    connection: () => ({ connected: helper.available(), build: helper.helperBuild() }),
+    probe: helper.probeService,
+    variant: 'offline',
+  })
+  const networkTests = toolkit.createNetworkTestRunner({
+    origin,
+    session,
+    occupied: () => Boolean(client.trayRoomId() || roomOverlay.current().roomId) || client.isQuitting(),
+    overlay: networkTestOverlay,
+    async environment(signal) {
+      const [network, components] = await Promise.all([environment(signal), client.overlayInfo()])
+      const status = components.coreInstalled ? 'present' : 'missing_components'
+      return { network_state: network, components, status }
+    },
+    packets: (peerIp, signal) => helper.deepDiagnostics(peerIp, false, signal),
+    diagnostics: context,
+  })
+  const spool = toolkit.createFeedbackSpool(scoped)
+  const reporter = toolkit.createAutoDiagnosticsReporter({ context, journal, spool })
+  const qualityCapture = toolkit.createQualityWindowCapture({
+    spool,
+    context,
+    history: roomOverlay.diagnosticHistory,
+    identity() {
+      const account = scoped.scope()?.key
+      const online = currentOnlineSession()
+      if (!account || !online) return null
+      const { roomId: room, epoch, qualityContext } = roomOverlay.current()
+      const core = qualityContext?.core_attempt_id ?? null
+      return { account, session: online.id, token: online.token, room, epoch, core }
+    },
+  })
+  const stopSampler = toolkit.startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics)
+  const repairs = createRepairOnce({
+    runHelperRepair: client.runHelperRepair,
+    receipts,
+    isNetworkTestBusy: () => networkTests.busy(),
+  })
+  const inspectSnapshot = (signal: AbortSignal) => snapshots.inspectSnapshot(signal)
+  const stewardRepair = toolkit.createStewardRepairClient({
+    origin,
+    session,
+    deviceId: () => preferences.getPreferences().deviceId,
+    version: facts.version,
+    platform: client.platform,
+    directory: path.join(client.userData, 'ai-repair'),
+    programs() {
+      const folder = client.hasSystemInstall ? client.resourceDir() : facts.clientResourceDir
+      const program = componentPath(folder, client.platform, 'vostrala-helper')
+      return { helper: program, approvalHelper: client.hasSystemInstall ? program : null }
+    },
+    collect: (signal) => toolkit.collectStewardContext(signal, () => inspectSnapshot(signal)),
+    repairCommand: helper.repairCommand,
+    action: createStewardAction({ roomOverlay, networkTests, repairs, inspectSnapshot }),
+  })
+  const roomGame = createRoomGame({
+    apiOrigin: origin,
+    fetch: client.fetch,
+    currentRoom: () => roomOverlay.current().roomId,
+    currentOnlineSession,
+    gameOwnerKey: accounts.gameOwnerKey,
+    games: client.games,
+  })
+  const watcher = toolkit.createGameProcessWatcher({
+    games: client.games,
+    owner: accounts.gameOwnerKey,
+    captureGame: roomGame.captureGame,
+    observe: (params) => helper.gameCrash('GameCrashWatch', params),
+    evidence: (params) => helper.gameCrash('GameCrashCollect', params),
+  })
+  const observer = toolkit.createLanDiscoveryObserver({
+    session,
+    room: roomOverlay.current,
+    required: () => roomOverlay.diagnosticDiscoveryContext().required,
+    anchor: () => roomOverlay.diagnosticDiscoveryContext().anchor,
+    games: () => watcher.current(),
+    helper: helper.deepDiagnostics,
+    report: (observation) => reporter.discovery(observation),
+  })
+  const snapshots = createSnapshots({
+    roomOverlay,
+    helper: helper.diagnosticSnapshot,
+    environment,
+    components: client.overlayInfo,
+    deepDiagnostics,
+    networkTests,
+    journal,
+    receipts,
+    spool,
+    watcher,
+    observer,
+  })
+
+  client.helperLifecycle.onHelperLifecycle((event) => {
+    if (event.stage !== 'connect')
+      journal.record('repair', { ...event, room_id: roomOverlay.current().roomId })
+  })
+  roomOverlay.on('state', (state) => {
+    qualityCapture.stateChanged()
+    watcher.setRoom(state.roomId)
+    void roomGame.lookupRoomGame(state)
+  })
+  roomOverlay.on('report', (report) => reporter.report(report))
+  roomOverlay.on('diagnostic-quality', (record) => {
+    const online = currentOnlineSession()
+    const isRequester =
+      online && online.id === overlayRequester?.id && online.token === overlayRequester.token
+    if (isRequester && record.room_id === client.trayRoomId()) qualityCapture.observe(record)
+  })
+  watcher.on('trace', (trace) => {
+    onGameCrashTrace(trace, roomOverlay, spool)
+    client.onGameTrace(trace)
+  })
+
+  /** Whatever fails is tried again a minute later. */
+  async function maintain() {
+    const prunings = accounts
+      .maintainedScopes()
+      .flatMap(({ directory, key }) => [
+        journal.prune(directory),
+        receipts.prune(directory, key),
+        spool.prune(directory, key),
+      ])
+    await Promise.allSettled(prunings)
+    await Promise.allSettled([
+      reporter.resume(),
+      networkTests.resumeUploads(),
+      receipts.resume(),
+      spool.resume(),
+    ])
+  }
+  void maintain()
+  const timers = [
+    setInterval(() => void maintain(), MAINTENANCE_MS).unref(),
+    setInterval(() => observer.tick(), LAN_TICK_MS).unref(),
+  ]
+
+  return {
+    deepDiagnostics,
+    networkTests,
+    stewardRepair,
+    reporter,
+    repairs,
+    setOverlayRequester: (requester: OnlineSession | null) => void (overlayRequester = requester),
+    uploadReport: (description: string, problem?: ProblemContext) =>
+      toolkit.uploadDiagnosticReport(description, context(), problem),
+
+    stop() {
+      for (const timer of timers) clearInterval(timer)
+      stopSampler()
+      for (const service of [qualityCapture, observer, watcher]) service.dispose()
+    },
+  }
+}

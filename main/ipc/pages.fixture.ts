@@ -1,0 +1,72 @@
+import { EventEmitter } from 'node:events'
+import type { BrowserWindow, IpcMain, WebContents } from 'electron'
+import { vi } from 'vitest'
+import { createIpcRegistry } from './registry'
+
+type Listener = (event: unknown, ...args: unknown[]) => unknown
+
+let count = 0
+
+function createPage(hasWindow: boolean) {
+  const contents = Object.assign(new EventEmitter(), {
+    id: ++count,
+    mainFrame: {},
+    isDestroyed: (): boolean => false,
+    send: vi.fn(),
+  })
+  const window = hasWindow ? { webContents: contents, isDestroyed: () => false } : null
+  return { contents, window: window as BrowserWindow | null }
+}
+
+/** A registry with pages of every kind around it, and the means to call it as one of them. */
+export function registryWithPages() {
+  const pages = {
+    main: createPage(true),
+    other: createPage(true),
+    widget: createPage(true),
+    windowless: createPage(false),
+  }
+  const from = ({ contents }: typeof pages.main, senderFrame: object | null = contents.mainFrame) => ({
+    sender: contents,
+    senderFrame,
+  })
+  const senders = {
+    main: from(pages.main),
+    'frame in main': from(pages.main, {}),
+    'gone frame of main': from(pages.main, null),
+    other: from(pages.other),
+    'frame in other': from(pages.other, {}),
+    widget: from(pages.widget),
+    windowless: from(pages.windowless),
+  }
+  const requests = new Map<string, Listener>()
+  const messages = new Map<string, Listener>()
+  const ipcMain = { handle: requests.set.bind(requests), on: messages.set.bind(messages) }
+  const all = Object.values(pages)
+  const registry = createIpcRegistry(ipcMain as unknown as IpcMain, {
+    windowOf: (contents) =>
+      all.find((page) => (page.contents as unknown as WebContents) === contents)!.window,
+    mainWindow: () => pages.main.window,
+    voiceWidget: () => pages.widget.window,
+    all: () => all.flatMap(({ window }) => window ?? []),
+  })
+
+  /** Gives the reply, or the sentence of the refusal. */
+  async function callAs(sender: keyof typeof senders, channel: string, ...args: unknown[]) {
+    try {
+      return { reply: await (requests.get(channel) ?? messages.get(channel))!(senders[sender], ...args) }
+    } catch (error) {
+      return (error as Error).message
+    }
+  }
+
+  return {
+    registry,
+    pages,
+    senderNames: Object.keys(senders) as (keyof typeof senders)[],
+    requests,
+    messages,
+    callAs,
+    call: (channel: string, ...args: unknown[]) => callAs('main', channel, ...args),
+  }
+}

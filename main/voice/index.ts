@@ -1,0 +1,2 @@
+export { createVoiceWidget, registerVoiceKeyHandlers, serveVoiceWidget } from './later'
+export { serveScreenPermission } from './screen-permission'
