@@ -5,13 +5,11 @@ export interface ApiErrorEnvelope {
 
 const DAY = 86_400_000
 
-/** A date is one of the server's clock, which this machine's need not agree with. */
-function retryTime(header: string | null, serverDate: string | null): number {
+function retryTime(header: string | null, now: number): number {
   if (!header) return 0
-  const now = Date.now()
   const seconds = Number(header)
-  const wait = seconds >= 0 ? seconds * 1000 : Date.parse(header) - (Date.parse(serverDate ?? '') || now)
-  return Number.isNaN(wait) ? 0 : now + Math.min(Math.max(wait, 0), DAY)
+  const at = Number.isFinite(seconds) && seconds >= 0 ? now + seconds * 1000 : Date.parse(header)
+  return Number.isFinite(at) ? Math.min(Math.max(at, now), now + DAY) : 0
 }
 
 /** Every HTTP failure in the page. */
@@ -26,12 +24,11 @@ export class ApiError extends Error {
     readonly status: number,
     envelope: ApiErrorEnvelope = {},
     retryAfter: string | null = null,
-    serverDate: string | null = null,
   ) {
     super(envelope.error?.message ?? `请求失败（HTTP ${status}）`)
     this.code = envelope.error?.code ?? 'unknown'
     this.fields = envelope.error?.fields
-    this.retryAt = status === 429 || status === 503 ? retryTime(retryAfter, serverDate) : 0
+    this.retryAt = status === 429 || status === 503 ? retryTime(retryAfter, Date.now()) : 0
   }
 }
 

@@ -1,13 +1,15 @@
+import { brand } from './brand'
+
+const apiHost = 'api.vostrala.com'
+
 /** Where the platform and its partners live. One place for the values that a build may change. */
 export const site = {
   /** The platform's HTTP API; requests go to `${apiOrigin}/api/v1`. */
-  apiOrigin: 'https://api.vostrala.com',
+  apiOrigin: `https://${apiHost}`,
   /** The platform's realtime service. */
-  socketUrl: 'wss://api.vostrala.com/ws',
+  socketUrl: `wss://${apiHost}/ws`,
   /** The public web site, without a slash at the end. */
-  siteUrl: 'https://www.vostrala.com',
-  /** The payment gateway whose checkout pages may be opened. */
-  checkoutHosts: ['openapi.alipay.com', 'mclient.alipay.com'],
+  siteUrl: brand.siteUrl,
   /** Where checkout pages start, and the domain that they may move on in. */
   paymentGateway: 'https://openapi.alipay.com',
   paymentDomain: 'alipay.com',

@@ -1,8 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
-import { api, defineMutation, useSocialPreferences } from '.'
-import { installDataLayer, queryCache, accountKey, useAccount } from '../data'
-import { setToken } from '../request'
+import { api, defineMutation, socialPreferencesQuery, verificationApi } from '.'
+import { accountKey, fetchResource, installDataLayer, queryCache, useAccount } from '../data'
+import { setClientOnlineId, setToken, settleVerification, verificationOpen } from '../request'
 import { usePeople } from '../directories'
 
 installDataLayer(createApp({ render: () => null }))
@@ -36,7 +36,12 @@ beforeEach(async () => {
   })
   window.vostrala = {
     prefs: { get: async () => ({ accounts: [], token: null }), set: async () => {} },
-    app: { info: async () => ({ version: '1.0.0' }), diagnosticEvent: () => {}, reportLowRating },
+    app: {
+      info: async () => ({ version: '1.0.0' }),
+      diagnosticEvent: () => {},
+      setOnlineSession: async () => 1,
+      reportLowRating,
+    },
   } as unknown as typeof window.vostrala
   await setToken(`token ${Math.random()}`)
   useAccount().currentUser = user() as never
@@ -114,7 +119,7 @@ test("a preference changed before the server's record is here is saved on top of
   const stored = { friend_request_policy: 'none', presence_visible: true, notifications_enabled: false }
   answers['GET /social/preferences'] = () => stored
   answers['PATCH /social/preferences'] = (changes) => ({ ...stored, ...(changes as object) })
-  const social = useSocialPreferences()
+  const social = socialPreferencesQuery()
   expect(social.preferences.friend_request_policy).toBe('anyone')
   await social.save({ presence_visible: false })
   expect(social.preferences).toMatchObject({ ...stored, presence_visible: false })
@@ -140,6 +145,54 @@ test('a login that arrives after the user has left the QR code is not applied', 
   expect(await api.pollDesktopQrLogin('t', 's', () => false)).not.toHaveProperty('outcome')
   expect(useAccount().currentUser).not.toBeNull()
   expect(await api.pollDesktopQrLogin('t', 's')).toEqual({ status: 'done', outcome: { isNew: false } })
+})
+
+test("the verification dialog's own calls never wait for the dialog; those of the settings do", async () => {
+  answers['POST /me/mfa/totp/start'] = () =>
+    Response.json({ error: { code: 'sudo_required' } }, { status: 403 })
+  await expect(verificationApi.startMFA()).rejects.toMatchObject({ code: 'sudo_required' })
+  const cancelled = expect(api.startTotpBinding()).rejects.toThrow('已取消身份验证')
+  await vi.waitFor(() => expect(verificationOpen.value).toBe(true))
+  settleVerification(false)
+  await cancelled
+})
+
+test.each<[string, () => Promise<unknown>, object, unknown]>([
+  [
+    'GET /events',
+    api.listEvents,
+    { items: null, my_registrations: null },
+    { items: [], registered: [], mine: [] },
+  ],
+  ['GET /clubs', api.listAllClubs, { items: null, total: 0 }, []],
+  ['GET /announcements', api.listAnnouncements, { items: null }, { items: [], unread: 0 }],
+  ['GET /friends/requests', api.listFriendRequests, { incoming: null }, { incoming: [], outgoing: [] }],
+  ['GET /rooms/match', () => api.matchRooms({}), { items: [{ tags: null }] }, [{ tags: [] }]],
+  ['GET /game-tags', () => api.getGameTags('mc'), { items: null }, { items: [], maxPerRoom: 4 }],
+])('lists that %s leaves out or sends as null are empty', async (call, ask, reply, result) => {
+  answers[call] = () => reply
+  expect(await ask()).toEqual(result)
+})
+
+test.each([
+  ['membership', 1],
+  ['ticket', 0],
+])('a code for a %s reloads the user %i times', async (kind, times) => {
+  await setClientOnlineId('online')
+  answers['POST /redeem'] = () => ({ kind })
+  answers['GET /me'] = () => ({ user: user() })
+  await api.redeemCode({ code: 'ABC' })
+  expect(timesSent('GET /me')).toBe(times)
+})
+
+test('a network report that settles growth refetches it', async () => {
+  const query = vi.fn(async () => 1)
+  await fetchResource('growth', query)
+  for (const reply of [{}, undefined, { growth: { settled: true } }]) {
+    answers['POST /rooms/3/net/report'] = () => reply
+    await api.reportRoomNet(3, {} as never)
+  }
+  expect(query).toHaveBeenCalledTimes(2)
 })
 
 describe('a picture', () => {

@@ -26,7 +26,7 @@ export async function listClubServiceInbox(clubId: number, keyword: string, page
     page_size: 20,
     include_members: true,
   })
-  const { items = [], members = [], total, member_total: memberTotal = 0, page_size: pageSize } = inbox
+  const items = inbox.items ?? []
   harvestDirectories(
     items.map((item) => ({
       user_id: item.service_member_user_id,
@@ -35,13 +35,19 @@ export async function listClubServiceInbox(clubId: number, keyword: string, page
     })),
     askedAt,
   )
-  return { conversations: items.map(inboxConversation), members, total, memberTotal, pageSize }
+  return {
+    conversations: items.map(inboxConversation),
+    members: inbox.members ?? [],
+    total: inbox.total,
+    memberTotal: inbox.member_total ?? 0,
+    pageSize: inbox.page_size,
+  }
 }
 
 export async function getClubServiceInboxItem(clubId: number, conversationId: number): Promise<Conversation> {
   const query = { conversation_id: conversationId, page_size: 1 }
-  const { items = [] } = await conversationApi.clubServiceInbox(clubId, query)
-  const item = items.find(({ id }) => id === conversationId)
+  const { items } = await conversationApi.clubServiceInbox(clubId, query)
+  const item = items?.find(({ id }) => id === conversationId)
   if (!item) throw new Error('找不到管家会话')
   return inboxConversation(item)
 }

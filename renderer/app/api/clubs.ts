@@ -9,9 +9,10 @@ const withLists = (club: ClubReply): Club => ({ ...club, tags: club.tags ?? [], 
 export async function listAllClubs(keyword?: string): Promise<Club[]> {
   const clubs: Club[] = []
   for (let page = 1; ; page += 1) {
-    const { items = [], total } = await communityApi.listClubs({ keyword, page, page_size: PAGE_SIZE })
+    const { items, total } = await communityApi.listClubs({ keyword, page, page_size: PAGE_SIZE })
+    if (!items?.length) return clubs
     clubs.push(...items.map(withLists))
-    if (items.length === 0 || clubs.length >= total) return clubs
+    if (clubs.length >= total) return clubs
   }
 }
 

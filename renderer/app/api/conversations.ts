@@ -8,8 +8,7 @@ import type {
   OpenedConversation,
   OutgoingMessage,
 } from '@vostrala/api/records/chat'
-import type { MeResponse } from '@vostrala/api/records/session'
-import { apiClient } from '../request'
+import { fetchMe } from '../session'
 import { conversationApi } from './families'
 import { getRoom } from './rooms'
 
@@ -43,13 +42,13 @@ export async function listConversations(
     conversation_id: conversationId,
     known_service_conversation_ids: knownServiceIds,
   })
-  const { items = [], cursor = '', service_conversation_ids } = reply
-  return { items, cursor, service_conversation_ids }
+  const { items, cursor, service_conversation_ids } = reply
+  return { items: items ?? [], cursor: cursor ?? '', service_conversation_ids }
 }
 
 export async function listMessages(id: number, query?: MessageHistoryQuery): Promise<MessageHistoryPage> {
-  const { items = [], last_seq = 0 } = await conversationApi.listMessages(id, query)
-  return { items, last_seq }
+  const { items, last_seq } = await conversationApi.listMessages(id, query)
+  return { items: items ?? [], last_seq: last_seq ?? 0 }
 }
 
 export const sendMessage = (id: number, message: OutgoingMessage) =>
@@ -102,8 +101,8 @@ export async function isAgentOfConversationClub(
 ): Promise<boolean> {
   const { kind, club_id, room_id } = conversation
   if (kind !== 'club' && kind !== 'room') return false
-  const { agent_clubs: clubs = [] } = await apiClient.get<MeResponse>('/me')
-  if (clubs.length === 0) return false
+  const { agent_clubs: clubs } = await fetchMe()
+  if (!clubs?.length) return false
   const clubId = kind === 'room' && room_id ? (await getRoom(room_id)).club_id : club_id
   return clubs.some(({ id }) => id === clubId)
 }

@@ -11,15 +11,15 @@ import { defineMutation } from './mutation'
 
 export async function listEvents({ featured }: { featured?: boolean } = {}) {
   const reply = await communityApi.listEvents({ page_size: 50, featured })
-  const { items = [], registered_event_ids: registered = [], my_registrations: mine = [] } = reply
-  return { items, registered, mine }
+  const { items, registered_event_ids: registered, my_registrations: mine } = reply
+  return { items: items ?? [], registered: registered ?? [], mine: mine ?? [] }
 }
 export const listFeaturedEvents = () => listEvents({ featured: true })
 export const getEvent = (slug: string) => communityApi.getEvent(slug)
 
 export async function getEventBracket(slug: string): Promise<EventBracket> {
-  const { teams = [], stages = [], matches = [] } = await communityApi.eventBracket(slug)
-  return { teams, stages, matches }
+  const { teams, stages, matches } = await communityApi.eventBracket(slug)
+  return { teams: teams ?? [], stages: stages ?? [], matches: matches ?? [] }
 }
 export const listEventRoomMatches = async (eventId: number) =>
   (await conversationApi.listEventRoomMatches(eventId)).items ?? []
@@ -49,8 +49,11 @@ export const cancelEventRegistration = defineMutation({
 
 export async function getEventTeams(eventId: number): Promise<EventTeamList> {
   const reply = await communityApi.publicEventTeams(eventId)
-  const { items = [], team_member_limit = 0, self_service_teams = false } = reply
-  return { items, team_member_limit, self_service_teams }
+  return {
+    items: reply.items ?? [],
+    team_member_limit: reply.team_member_limit ?? 0,
+    self_service_teams: reply.self_service_teams ?? false,
+  }
 }
 
 const changeTeams = <Args extends unknown[]>(send: (...args: Args) => Promise<unknown>) =>

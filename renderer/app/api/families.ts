@@ -12,13 +12,13 @@ import {
 } from '@vostrala/api'
 import { registerPeopleLookup } from '../directories'
 import { typedRequest } from '../request'
+import { signInLimit } from '../session'
 
-/** The sign-in page has no way out of a call that gets no answer. */
-const promptRequest: typeof typedRequest = (call) => typedRequest({ limitMs: 20_000, ...call })
+const signInRequest: typeof typedRequest = (call) => typedRequest({ ...signInLimit, ...call })
 
-export const publicApi = createPublicApi(promptRequest)
-export const loginApi = createLoginApi(promptRequest)
-export const qrLoginApi = createQrLoginApi(promptRequest)
+export const publicApi = createPublicApi(signInRequest)
+export const loginApi = createLoginApi(signInRequest)
+export const qrLoginApi = createQrLoginApi(signInRequest)
 export const accountApi = createAccountApi(typedRequest)
 export const communityApi = createCommunityApi(typedRequest)
 export const roomApi = createRoomApi(typedRequest)
@@ -30,7 +30,7 @@ export const contentApi = createContentApi(typedRequest)
 export const securityApi = createVerificationApi(typedRequest)
 
 /** For the verification dialog alone: a refusal that opened the dialog again would wait for itself. */
-export const verificationApi = createVerificationApi((call) => typedRequest({ ...call, stepUp: false }))
+export const verificationApi = createVerificationApi((call) => signInRequest({ ...call, stepUp: false }))
 
 // Here and not with the facade, which the page's frame does without although it shows people.
 registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))

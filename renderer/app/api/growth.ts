@@ -19,8 +19,8 @@ export const getLeaderboard = (query: LeaderboardQuery = {}, signal?: AbortSigna
   communityApi.leaderboard(query, { signal })
 
 export async function listAnnouncements(game?: string) {
-  const { items = [], unread = 0 } = await communityApi.listAnnouncements({ game })
-  return { items, unread }
+  const { items, unread } = await communityApi.listAnnouncements({ game })
+  return { items: items ?? [], unread: unread ?? 0 }
 }
 export async function readAnnouncement(id: number): Promise<void> {
   await communityApi.readAnnouncement(id)

@@ -31,7 +31,7 @@ export { defineMutation, invalidateResources } from './mutation'
 export { optimisticPatch } from './optimistic-patch'
 export { useProfileActions } from './profile-actions'
 export { isClubStaffConfirmationRequired, isMembershipRequired } from './refusals'
-export { useSocialPreferences } from './social-preferences'
+export { socialPreferencesQuery } from './social-preferences'
 
 /** Everything that a view may ask of the platform. */
 export const api = {

@@ -1,6 +1,6 @@
 import type { MessageImageUpload } from '@vostrala/api/records/chat'
 import { accountEpoch } from '../data'
-import { apiClient } from '../request'
+import { accountSwitched, apiClient } from '../request'
 
 const DEADLINE_MS = 90_000
 const PAUSE_MS = 500
@@ -26,7 +26,7 @@ export async function uploadMessageImage(
     if (upload.status !== 'processing' || Date.now() >= deadline) throw new Error('图片上传超时，请重试')
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
     // The next post would go out in the name of whoever is signed in now.
-    if (epoch !== accountEpoch.value) throw new DOMException('账号已切换', 'AbortError')
+    if (epoch !== accountEpoch.value) throw accountSwitched()
   }
 }
 

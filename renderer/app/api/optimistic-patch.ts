@@ -14,12 +14,18 @@ interface FieldEdit {
  * and a failed edit takes back exactly those fields that no newer edit has touched.
  */
 export function optimisticPatch<T extends object>(options: {
-  /** A fetch of this entry that runs during an edit would bring the old values back. */
   key: () => ReturnType<typeof accountKey>
-  record: { value: T }
   send: (fields: Partial<T>) => Promise<T>
+  /** The record while nothing is cached. */
+  fallback: () => T
+  /** For a record that is kept outside the cache. */
+  accessor?: { get: () => T; set: (record: T) => void }
 }) {
-  const { key, record, send } = options
+  const { key, send, fallback } = options
+  const record = options.accessor ?? {
+    get: () => queryCache().getQueryData<T>(key()) ?? fallback(),
+    set: (next: T) => queryCache().setQueryData(key(), next),
+  }
   const edits = new Map<string, FieldEdit>()
   const running = ref(0)
   const error = shallowRef<unknown>(null)
@@ -35,8 +41,9 @@ export function optimisticPatch<T extends object>(options: {
 
   async function mutateAsync(fields: Partial<T>): Promise<T> {
     const epoch = accountEpoch.value
-    const before = { ...record.value } as Record<string, unknown>
+    const before = record.get() as Record<string, unknown>
     const mine = ++version
+    // A fetch that runs now would bring the old values back.
     queryCache().cancelQueries({ key: key(), exact: true })
     const touched = Object.keys(fields).map((name) => {
       const edit = edits.get(name) ?? { version: mine, inFlight: 0, confirmed: undefined }
@@ -46,7 +53,7 @@ export function optimisticPatch<T extends object>(options: {
       edits.set(name, edit)
       return [name, edit] as const
     })
-    record.value = { ...record.value, ...fields }
+    record.set({ ...record.get(), ...fields })
     running.value += 1
     error.value = null
 
@@ -73,7 +80,7 @@ export function optimisticPatch<T extends object>(options: {
           if (stored) edit.confirmed = stored[name]
           if (edit.version === mine) settled[name] = edit.confirmed
         }
-        record.value = { ...record.value, ...settled }
+        record.set({ ...record.get(), ...settled })
       }
     }
   }

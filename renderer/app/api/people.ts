@@ -1,11 +1,16 @@
-import type { BlockEntry, FriendRequests, PlayerRatings } from '@vostrala/api/records/social'
+import type {
+  BlockEntry,
+  FriendRequests,
+  PlayerRatings,
+  SocialPreferences,
+} from '@vostrala/api/records/social'
 import { communityApi } from './families'
 import { defineMutation } from './mutation'
 
 export const listFriends = async () => (await communityApi.listFriends()).items ?? []
 export async function listFriendRequests(): Promise<FriendRequests> {
-  const { incoming = [], outgoing = [] } = await communityApi.listFriendRequests()
-  return { incoming, outgoing }
+  const { incoming, outgoing } = await communityApi.listFriendRequests()
+  return { incoming: incoming ?? [], outgoing: outgoing ?? [] }
 }
 
 export async function postFriendRequest(
@@ -46,9 +51,13 @@ export const unblockUser = defineMutation({
   invalidates: ['blocks', 'player-card', 'rooms'],
 })
 
+export const getSocialPreferences = () => communityApi.getSocialPreferences()
+export const updateSocialPreferences = (changes: Partial<SocialPreferences>) =>
+  communityApi.updateSocialPreferences(changes)
+
 export const getPlayer = (userId: number) => communityApi.getPlayer(userId)
 export const findPlayerByPassport = (passportId: string) => communityApi.findPlayerByPassport(passportId)
 export async function getPlayerRatings(userId: number): Promise<PlayerRatings> {
-  const { summary, items = [] } = await communityApi.playerRatings(userId, { page_size: 20 })
-  return { summary, items }
+  const { summary, items } = await communityApi.playerRatings(userId, { page_size: 20 })
+  return { summary, items: items ?? [] }
 }

@@ -5,21 +5,18 @@ import { apiClient } from '../request'
 import { checkUser } from '../session'
 import { optimisticPatch } from './optimistic-patch'
 
+function signedInUser(): CurrentUser {
+  const user = useAccount().currentUser
+  if (!user) throw new Error('请先登录')
+  return user
+}
+
 const useStore = defineStore('profile-actions', () => {
-  const profile = {
-    get value(): CurrentUser {
-      const user = useAccount().currentUser
-      if (!user) throw new Error('请先登录')
-      return user
-    },
-    set value(user) {
-      useAccount().currentUser = user
-    },
-  }
   const { mutateAsync, isLoading, error } = optimisticPatch({
     key: () => accountKey('profile'),
-    record: profile,
     send: async (fields) => checkUser(await apiClient.patch<CurrentUser>('/me', fields)),
+    fallback: signedInUser,
+    accessor: { get: signedInUser, set: (user) => (useAccount().currentUser = user) },
   })
   return { save: mutateAsync, saving: isLoading, error }
 })

@@ -27,12 +27,12 @@ export const reportRoomNetEvents = (id: number, events: NetTraceEvent[]) =>
 
 export async function reportRoomNet(id: number, report: JoinNetReport | NetSampleReport): Promise<void> {
   const { version, platform } = await getClientInfo()
-  const { growth } = await roomApi.playerRoomRoomNetReport(id, {
+  const reply = await roomApi.playerRoomRoomNetReport(id, {
     ...report,
     backend_version: version,
     platform,
   })
-  if (growth?.settled === true) {
+  if (reply?.growth?.settled === true) {
     invalidateResources(['growth', 'medals', 'exp-ledger', 'player-card', 'leaderboard'])
   }
 }

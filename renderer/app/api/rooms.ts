@@ -19,9 +19,9 @@ export interface RoomForm extends Partial<PointsRange> {
 }
 
 export const createRoom = defineMutation({
-  send: (form: RoomForm) =>
+  send: async (form: RoomForm) =>
     normalizeRoomDetail(
-      roomApi.playerRoomCreateRoom({
+      await roomApi.playerRoomCreateRoom({
         title: form.title,
         game: form.game,
         club_id: form.club_id ?? null,
@@ -67,16 +67,19 @@ export const listRoomGames = (clubId?: number | null, mode = 'p2p') =>
   roomApi.playerRoomListRoomGames({ club_id: clubId?.toString(), mode })
 
 export const getRoomStats = () => roomApi.playerRoomRoomStats()
-export const getRoom = (id: number, signal?: AbortSignal) =>
-  normalizeRoomDetail(roomApi.playerRoomGetRoom(id, { signal }))
+export const getRoom = async (id: number, signal?: AbortSignal) =>
+  normalizeRoomDetail(await roomApi.playerRoomGetRoom(id, { signal }))
 export const getRoomInvitePreview = (id: number, signal?: AbortSignal) =>
   roomApi.playerRoomGetRoomInvitePreview(id, { signal })
 export const resolveRoomCode = async (code: string, signal?: AbortSignal) =>
   (await roomApi.playerRoomResolveRoomCode(code, { signal })).id
 
-export const joinRoom = (id: number, password?: string, staffConfirmed?: boolean) =>
+export const joinRoom = async (id: number, password?: string, staffConfirmed?: boolean) =>
   normalizeRoomDetail(
-    roomApi.playerRoomJoinRoom(id, { password: password || undefined, club_staff_confirmed: staffConfirmed }),
+    await roomApi.playerRoomJoinRoom(id, {
+      password: password || undefined,
+      club_staff_confirmed: staffConfirmed,
+    }),
   )
 
 export const inviteToRoom = defineMutation({
@@ -119,10 +122,10 @@ export const deleteRoomStreamLink = (id: number, linkId: number) =>
   roomApi.playerRoomDeleteRoomStreamLink(id, linkId)
 
 export const listDepartedMembers = (id: number) => roomApi.playerRoomListDepartedMembers(id)
-export const kickRoomMember = (id: number, userId: number, ban = false) =>
-  normalizeRoomDetail(roomApi.playerRoomKickRoomMember(id, { user_id: userId, ban }))
-export const transferRoomHost = (id: number, userId: number) =>
-  normalizeRoomDetail(roomApi.playerRoomTransferRoomHost(id, { user_id: userId }))
+export const kickRoomMember = async (id: number, userId: number, ban = false) =>
+  normalizeRoomDetail(await roomApi.playerRoomKickRoomMember(id, { user_id: userId, ban }))
+export const transferRoomHost = async (id: number, userId: number) =>
+  normalizeRoomDetail(await roomApi.playerRoomTransferRoomHost(id, { user_id: userId }))
 
 export async function setRoomTags(id: number, tags: string[]) {
   const reply = await communityApi.setRoomTags(id, { tags })
@@ -130,8 +133,8 @@ export async function setRoomTags(id: number, tags: string[]) {
 }
 
 export async function getGameTags(game: string) {
-  const { items = [], max_per_room = 4 } = await contentApi.getGameTags({ game })
-  return { items, maxPerRoom: max_per_room }
+  const { items, max_per_room } = await contentApi.getGameTags({ game })
+  return { items: items ?? [], maxPerRoom: max_per_room ?? 4 }
 }
 
 export async function matchRooms({
@@ -143,8 +146,8 @@ export async function matchRooms({
   tags?: string[]
   club_id?: number | null
 }) {
-  const { items = [] } = await communityApi.matchRooms({ game, tags: tags?.join(','), club_id })
-  return items.map((room) => ({ ...room, tags: room.tags ?? [] }))
+  const { items } = await communityApi.matchRooms({ game, tags: tags?.join(','), club_id })
+  return (items ?? []).map((room) => ({ ...room, tags: room.tags ?? [] }))
 }
 
 export const listClubRoomEvents = async (clubId: number) =>

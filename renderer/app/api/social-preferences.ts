@@ -1,8 +1,8 @@
 import type { SocialPreferences } from '@vostrala/api/records/social'
 import { defineStore } from 'pinia'
-import { accountKey, cachedRef, storeContainer, useResource } from '../data'
-import { communityApi } from './families'
+import { accountKey, storeContainer, useResource } from '../data'
 import { optimisticPatch } from './optimistic-patch'
+import { getSocialPreferences, updateSocialPreferences } from './people'
 
 const defaults = (): SocialPreferences => ({
   friend_request_policy: 'anyone',
@@ -12,14 +12,14 @@ const defaults = (): SocialPreferences => ({
 })
 
 const useStore = defineStore('social-preferences', () => {
-  const stored = useResource('social-preferences', [], communityApi.getSocialPreferences, defaults, true, {
+  const stored = useResource('social-preferences', [], getSocialPreferences, defaults, true, {
     // Notices obey this record all the time, not only while a screen shows it.
     gcTime: false,
   })
   const { mutateAsync, error } = optimisticPatch({
     key: () => accountKey('social-preferences'),
-    record: cachedRef('social-preferences', defaults),
-    send: communityApi.updateSocialPreferences,
+    send: updateSocialPreferences,
+    fallback: defaults,
   })
 
   /** Settles once the server's record is here. */
@@ -35,4 +35,4 @@ const useStore = defineStore('social-preferences', () => {
 })
 
 /** The `social-preferences` store: the signed-in user's record, with defaults until it is loaded. */
-export const useSocialPreferences = () => useStore(storeContainer)
+export const socialPreferencesQuery = () => useStore(storeContainer)

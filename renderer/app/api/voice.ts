@@ -17,8 +17,8 @@ export const setRoomMemberTeam = (roomId: number, userId: number, teamId: number
 
 export const listRoomMatches = async (roomId: number) =>
   (await conversationApi.listRoomMatches(roomId)).items ?? []
-export const setRoomMatch = (roomId: number, matchId: number | null) =>
-  normalizeRoomDetail(conversationApi.setRoomMatch(roomId, { match_id: matchId }))
+export const setRoomMatch = async (roomId: number, matchId: number | null) =>
+  normalizeRoomDetail(await conversationApi.setRoomMatch(roomId, { match_id: matchId }))
 
 export const getRoomMediaAvailability = (roomId: number) => conversationApi.roomMediaAvailability(roomId)
 export const startMatchMedia = (matchId: number, withGameAudio: boolean) =>

@@ -17,7 +17,7 @@ export function onAccountReset(reset: () => void): void {
 
 export function raiseAccountEpoch(): void {
   epoch.value += 1
-  lifetime.abort(new DOMException('账号已切换', 'AbortError'))
+  lifetime.abort()
   lifetime = new AbortController()
 }
 

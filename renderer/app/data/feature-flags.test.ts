@@ -1,6 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, type App } from 'vue'
-import { featureAllowsPath, featureFlags, installDataLayer, resetAccountData, startFeatureFlags } from '.'
+import {
+  accountEpoch,
+  featureAllowsPath,
+  featureFlags,
+  installDataLayer,
+  refreshResources,
+  resetAccountData,
+  startFeatureFlags,
+} from '.'
 
 let app: App
 beforeEach(() => {
@@ -17,19 +25,28 @@ afterEach(() => {
 
 test('only a plain true switches a feature on, and an account switch switches all off at once', async () => {
   const query = vi.fn().mockResolvedValue({ invoices: true, payments: 'true', sms: 1, unknown: true })
-  startFeatureFlags(app, query)
-  await vi.advanceTimersByTimeAsync(0)
+  await startFeatureFlags(app, accountEpoch, query).ready
   expect(featureFlags).toMatchObject({ invoices: true, payments: false, sms: false })
+  expect(featureAllowsPath('/profile/invoices')).toBe(true)
 
   query.mockReturnValue(new Promise(() => {}))
   resetAccountData()
   expect(featureFlags.invoices).toBe(false)
+  expect(featureAllowsPath('/profile/invoices')).toBe(false)
+  expect(featureAllowsPath('/events')).toBe(true)
+})
+
+test('the flags are asked for again when they or everything changed, not for other changes', async () => {
+  const query = vi.fn().mockResolvedValue({})
+  await startFeatureFlags(app, accountEpoch, query).ready
+  for (const names of [['clubs'], ['features'], null]) await refreshResources(names)
+  expect(query).toHaveBeenCalledTimes(3)
 })
 
 test('an answer asked for by the old account changes nothing', async () => {
   let answer!: (flags: object) => void
   const query = vi.fn(() => new Promise<object>((resolve) => (answer = resolve)))
-  startFeatureFlags(app, query)
+  startFeatureFlags(app, accountEpoch, query)
   const late = answer
   resetAccountData()
   await vi.advanceTimersByTimeAsync(0)
@@ -38,15 +55,12 @@ test('an answer asked for by the old account changes nothing', async () => {
   expect(featureFlags.payments).toBe(false)
 })
 
-test.each<[string, () => Promise<unknown>, number, boolean]>([
-  ['says so late', () => new Promise((resolve) => setTimeout(resolve, 2000, { invoices: true })), 2000, true],
-  ['is out of reach', () => Promise.reject(new Error('offline')), 0, false],
-  ['hangs', () => new Promise(() => {}), 5000, false],
-])('a page behind a flag waits for its answer when the server %s', async (_case, query, after, allowed) => {
-  startFeatureFlags(app, query)
-  const answer = vi.fn()
-  void featureAllowsPath('/profile/invoices').then(answer)
+test.each([
+  ['fails', () => Promise.reject(new Error('offline')), 0],
+  ['hangs', () => new Promise(() => {}), 5000],
+])('the page starts when the first answer %s', async (_case, query, after) => {
+  const started = vi.fn()
+  void startFeatureFlags(app, accountEpoch, query).ready.then(started)
   await vi.advanceTimersByTimeAsync(after)
-  expect(answer).toHaveBeenCalledExactlyOnceWith(allowed)
-  expect(await featureAllowsPath('/events')).toBe(true)
+  expect(started).toHaveBeenCalled()
 })

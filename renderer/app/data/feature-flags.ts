@@ -1,7 +1,6 @@
 import { useQuery } from '@pinia/colada'
 import type { FeatureFlags } from '@vostrala/api/records/session'
 import { effectScope, onScopeDispose, reactive, ref, watch, type App, type Ref } from 'vue'
-import { accountEpoch } from './account-epoch'
 
 /** What the server switches on for this account; everything is off until it says so. */
 export const featureFlags = reactive<FeatureFlags>({
@@ -39,19 +38,24 @@ function useDocumentVisible(): Ref<boolean> {
   return visible
 }
 
-let askServer: () => Promise<unknown> = async () => {}
+/** How long the page waits for its first flags before it starts without them. */
+const FIRST_ANSWER_MS = 5000
 
-/** Follows the server's flags until the application goes. */
+/**
+ * Follows the server's flags until the application goes. `ready` settles with the first answer, failed or not,
+ * and never later than after five seconds, so that a server that hangs doesn't keep the page from starting.
+ */
 export function startFeatureFlags(
   app: App,
+  epoch: Readonly<Ref<number>>,
   query: (context: { signal: AbortSignal }) => Promise<unknown>,
-): void {
+): { ready: Promise<unknown>; dispose: () => void } {
   const scope = effectScope(true)
-  app.onUnmount(() => scope.stop())
-  const follow = () => {
+  const dispose = () => scope.stop()
+  const start = () => {
     const visible = useDocumentVisible()
-    const { data, refresh } = useQuery({
-      key: () => ['features', accountEpoch.value],
+    const flags = useQuery({
+      key: () => ['features', epoch.value],
       query,
       staleTime: 60_000,
       gcTime: 0,
@@ -60,11 +64,13 @@ export function startFeatureFlags(
       refetchOnReconnect: 'always',
       enabled: () => visible.value,
     })
-    askServer = () => refresh()
-    watch(accountEpoch, () => applyFlags(null), { flush: 'sync' })
-    watch(data, applyFlags, { immediate: true, flush: 'sync' })
+    watch(epoch, () => applyFlags(null), { flush: 'sync' })
+    watch(flags.data, applyFlags, { immediate: true })
+    return Promise.race([flags.refresh(), new Promise((resolve) => setTimeout(resolve, FIRST_ANSWER_MS))])
   }
-  app.runWithContext(() => scope.run(follow))
+  const ready = app.runWithContext(() => scope.run(start)!)
+  app.onUnmount(dispose)
+  return { ready, dispose }
 }
 
 const pathFlags = [
@@ -73,15 +79,6 @@ const pathFlags = [
   ['realname', 'realname'],
 ] as const
 
-/** How long a page that depends on a flag waits for a server that hasn't told it yet. */
-const ANSWER_MS = 5000
-
 /** Whether the server has switched on the feature that a page of this path belongs to. */
-export async function featureAllowsPath(path: string): Promise<boolean> {
-  const needed = pathFlags.filter(([part]) => path.includes(part))
-  const allowed = () => needed.every(([, flag]) => featureFlags[flag])
-  if (!allowed()) {
-    await Promise.race([askServer(), new Promise((resolve) => setTimeout(resolve, ANSWER_MS))])
-  }
-  return allowed()
-}
+export const featureAllowsPath = (path: string): boolean =>
+  pathFlags.every(([part, flag]) => !path.includes(part) || featureFlags[flag])

@@ -54,9 +54,7 @@ export async function refreshLobbyRooms(
   refreshed: readonly string[],
 ): Promise<void> {
   const rooms = entriesOf('rooms').filter(({ key }) =>
-    changes.some(
-      ({ game, clubId }) => clubId == null && (!game || key.includes('all', 3) || key.includes(game, 3)),
-    ),
+    changes.some(({ game, clubId }) => clubId == null && (!game || key[3] === 'all' || key[3] === game)),
   )
   const clubRooms = entriesOf('club-rooms').filter(({ key }) =>
     changes.some(({ clubId }) => clubId === undefined || clubId === key[3]),

@@ -1,11 +1,14 @@
 import { ApiError } from '@vostrala/api/error'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createApp, h, ref, type App } from 'vue'
+import { createApp, effectScope, h, ref, type App } from 'vue'
 import {
   applyClubOnlineCounts,
   cachedRef,
   fetchResource,
   installDataLayer,
+  notifyResourceChange,
+  onResourceChange,
+  queryCache,
   refreshLobbyRooms,
   refreshResources,
   resetAccountData,
@@ -229,6 +232,35 @@ test('what no view shows is only marked stale', async () => {
   expect(query).toHaveBeenCalledTimes(2)
 })
 
+test.each<[string, ResourceName, number, number]>([
+  ['fresh data', 'clubs', 29_000, 1],
+  ['stale data', 'clubs', 31_000, 2],
+  ['an invite card, which polls by itself', 'invite-room', 31_000, 1],
+])('a refresh of what is stale meets %s', async (_case, name, age, fetches) => {
+  const query = vi.fn().mockResolvedValue('answer')
+  show(query, { name })
+  await vi.advanceTimersByTimeAsync(age)
+  await refreshResources(null, true)
+  expect(query).toHaveBeenCalledTimes(fetches)
+})
+
+test('an account that goes leaves neither its data nor anybody who waits for it', async () => {
+  const query = vi.fn().mockRejectedValue(new ApiError(429, {}, '3600'))
+  show(query)
+  await fetchResource('friends', async () => 'of account 1')
+  await settle()
+  const ended = vi.fn()
+  void refreshResources(['clubs']).then(ended)
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(ended).not.toHaveBeenCalled()
+
+  resetAccountData()
+  await settle()
+  expect(ended).toHaveBeenCalled()
+  expect(query).toHaveBeenCalledOnce()
+  expect(queryCache().getEntries({ predicate: ({ key }) => key[2] === 'friends' })).toEqual([])
+})
+
 test('the leaderboard is refreshed every five seconds at most', async () => {
   const query = vi.fn().mockResolvedValue('board')
   show(query, { name: 'leaderboard' })
@@ -280,6 +312,23 @@ test('online counts pushed during a fetch show in its answer, which stays as old
   void refreshResources(null, true)
   await settle()
   expect(query).toHaveBeenCalledTimes(2)
+})
+
+test('a change is announced to those who asked for its domain, while they and their account last', async () => {
+  const heard = vi.fn()
+  const screen = effectScope()
+  screen.run(() => onResourceChange(['pricing'], heard))
+  notifyResourceChange(['events'])
+  notifyResourceChange(['events', 'pricing'])
+  notifyResourceChange(null)
+  await settle()
+  notifyResourceChange(null)
+  resetAccountData()
+  await settle()
+  notifyResourceChange(null)
+  screen.stop()
+  await settle()
+  expect(heard).toHaveBeenCalledTimes(2)
 })
 
 test('a single fetch takes a fresh answer unless forced, and gives way to a newer one', async () => {

@@ -1,6 +1,4 @@
 import { isAbort } from '@vostrala/obs'
-import { accountSignal } from './account-epoch'
-import { sleepUntil } from './waits'
 
 const statusOf = (error: unknown): unknown => (error as { status?: unknown } | null)?.status
 
@@ -13,8 +11,8 @@ export function retryAtOf(error: unknown): number {
 export function shouldRetry(retries: number, error: unknown): boolean {
   if (retries >= 3 || isAbort(error)) return false
   const status = statusOf(error)
-  // Without a status the network itself failed; a success that is an error brought nonsense, as from a hotel's proxy.
-  return typeof status !== 'number' || status < 400 || status === 408 || status === 429 || status >= 500
+  // Without a status the network itself failed.
+  return typeof status !== 'number' || status === 408 || status === 429 || status >= 500
 }
 
 export const retryDelay = (retries: number): number =>
@@ -22,21 +20,3 @@ export const retryDelay = (retries: number): number =>
 
 /** The server refuses the content itself, so what was shown before must go too. */
 export const isGone = (error: unknown): boolean => statusOf(error) === 403 || statusOf(error) === 404
-
-const PATIENCE_MS = 15_000
-
-/** Repeats a call that passing trouble ended, for as long as its account stays and somebody can be kept waiting. */
-export async function persist<T>(call: () => Promise<T>): Promise<T> {
-  const signal = accountSignal()
-  const end = Date.now() + PATIENCE_MS
-  for (let retries = 0; ; retries += 1) {
-    try {
-      return await call()
-    } catch (error) {
-      const next = Math.max(retryAtOf(error), Date.now() + retryDelay(retries))
-      if (!shouldRetry(retries, error) || next > end) throw error
-      await sleepUntil(next, signal)
-      signal.throwIfAborted()
-    }
-  }
-}

@@ -1,3 +1,4 @@
+import { isId } from '@vostrala/api/id'
 import type { HonorMedal, MainMedal, MedalSlot } from '@vostrala/api/records/people'
 
 /** What one reply says about a user; absent fields are unknown, not empty. */
@@ -25,7 +26,6 @@ const MAX_DEPTH = 12
 const prefixes = ['', 'host_', 'sender_', 'rater_', 'redeemer_']
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
 
 /** Fills in what the server left out of a title. */
 export const fullTitle = ({ id, name, icon_url, rarity, color }: HonorMedal): MainMedal => ({

@@ -1,3 +1,4 @@
+import { isId } from '@vostrala/api/id'
 import { toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { accountEpoch, onAccountReset } from '../data'
 import { savePeopleSoon } from './people-cache'
@@ -27,7 +28,7 @@ export function registerPeopleLookup(ask: Lookup): void {
 }
 
 function queuePersonLookup(id: number, force: boolean): void {
-  if (!lookup || !Number.isSafeInteger(id) || id <= 0) return
+  if (!lookup || !isId(id)) return
   const now = Date.now()
   if (lookups.pending.has(id) || (lookups.retryAfter.get(id) ?? 0) > now) return
   lookups.retryAfter.delete(id)
@@ -73,7 +74,7 @@ export function watchPerson(id: MaybeRefOrGetter<number | null | undefined>): vo
   watch(
     [() => toValue(id), accountEpoch],
     ([person], _before, onCleanup) => {
-      if (!person || !Number.isSafeInteger(person) || person < 0) return
+      if (!isId(person)) return
       onCleanup(pinPerson(person))
       queuePersonLookup(person, false)
     },

@@ -1,3 +1,4 @@
+import { isId } from '@vostrala/api/id'
 import type { PeopleEntry } from '@vostrala/api/records/people'
 import { defineStore } from 'pinia'
 import { shallowReactive } from 'vue'
@@ -64,6 +65,8 @@ const useStore = defineStore('people', () => {
     evict()
   }
 
+  const upsert = (person: PersonSeen, time?: number) => upsertMany([person], time)
+
   function markChecked(ids: readonly number[], time = Date.now()) {
     for (const id of ids) {
       const entry = people.get(id) ?? blank(id)
@@ -78,7 +81,7 @@ const useStore = defineStore('people', () => {
     for (const entry of saved) {
       const seen_at = Math.min(entry.seen_at, now)
       const known = people.get(entry.id)
-      if (!Number.isSafeInteger(entry.id) || entry.id <= 0 || (known && known.seen_at >= seen_at)) continue
+      if (!isId(entry.id) || (known && known.seen_at >= seen_at)) continue
       people.set(entry.id, { ...blank(entry.id), ...entry, medals: entry.medals ?? {}, seen_at })
     }
     evict()
@@ -91,7 +94,7 @@ const useStore = defineStore('people', () => {
 
   const get = (id: number) => people.get(id)
   const reset = () => people.clear()
-  return { people, upsertMany, markChecked, get, hydrate, snapshot, reset }
+  return { people, upsert, upsertMany, markChecked, get, hydrate, snapshot, reset }
 })
 
 /** The `people` store: who the users are that screens know by id only. */

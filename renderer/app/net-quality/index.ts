@@ -2,9 +2,9 @@ import type { NetQualityRow, NetQualityRows } from '@vostrala/api/records/net'
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { shallowRef, watch } from 'vue'
 import type { OverlayState } from '../../../bridge'
+import { getRoomNetQuality, reportRoomNetQuality } from '../api/room-network'
 import { bridge } from '../bridge'
 import { useAccount } from '../data'
-import { apiRequest } from '../request'
 import { qualityReport } from './report'
 
 const UPLOAD_MS = 5000
@@ -33,22 +33,22 @@ export function acceptPushedQuality({ room_id: roomId, quality }: ServerFrame): 
   if (Number.isSafeInteger(roomId)) acceptRows(roomId as number, quality)
 }
 
-async function ask(roomId: number, body?: object): Promise<void> {
+async function acceptReply(roomId: number, reply: Promise<unknown>): Promise<void> {
   const asked = generation
   try {
-    const method = body ? 'POST' : 'GET'
-    acceptRows(roomId, await apiRequest(`/rooms/${roomId}/net/quality`, { method, body }), asked)
+    acceptRows(roomId, await reply, asked)
   } catch {
     // The next report or push brings newer rows.
   }
 }
 
-export const loadRoomNetQuality = (roomId: number): Promise<void> => ask(roomId)
+export const loadRoomNetQuality = (roomId: number): Promise<void> =>
+  acceptReply(roomId, getRoomNetQuality(roomId))
 
 async function uploadRoomNetQuality(overlay: OverlayState): Promise<void> {
   const roomId = activeRoomId()
   const report = roomId && qualityReport(overlay, roomId, anchorIp)
-  if (report) await ask(roomId, report)
+  if (report) await acceptReply(roomId, reportRoomNetQuality(roomId, report))
 }
 
 export const findNetQualityRow = (roomId: number | null, userId: number): NetQualityRow | undefined =>

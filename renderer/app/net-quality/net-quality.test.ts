@@ -3,8 +3,8 @@ import { initialOverlayState, type OverlayPeer, type OverlayState } from '../../
 import { useAccount } from '../data'
 import { acceptPushedQuality, chooseQualityAnchor, findNetQualityRow, startNetQualityLoop } from '.'
 
-const apiRequest = vi.hoisted(() => vi.fn())
-vi.mock('../request', async (original) => ({ ...(await original<object>()), apiRequest }))
+const upload = vi.hoisted(() => vi.fn())
+vi.mock('../api/room-network', () => ({ reportRoomNetQuality: upload }))
 
 const peer = (index: number, more: Partial<OverlayPeer> = {}) =>
   ({
@@ -34,7 +34,7 @@ let stop: () => void
 
 beforeEach(() => {
   vi.useFakeTimers()
-  apiRequest.mockReset().mockResolvedValue({ rows: [{ user_id: 7, grade: 3 }] })
+  upload.mockReset().mockResolvedValue({ rows: [{ user_id: 7, grade: 3 }] })
   vi.stubGlobal('vostrala', { overlay: { setQualityAnchor: async () => {} } })
   overlay = up
   useAccount().currentActiveRoom = { id: 3, title: '' }
@@ -50,8 +50,8 @@ const tick = () => vi.advanceTimersByTimeAsync(5000)
 test('reports the links to the players and shows what the server makes of them', async () => {
   chooseQualityAnchor(3, '10.0.0.2')
   await tick()
-  const [path, { body }] = apiRequest.mock.calls[0]!
-  expect(path).toBe('/rooms/3/net/quality')
+  const [roomId, body] = upload.mock.calls[0]!
+  expect(roomId).toBe(3)
   expect(body).toMatchObject({ v: 1, listening: true, path: 'relay' })
   expect(body.peers).toHaveLength(32)
   expect(body.peers[0]).toEqual(['p2', 5, 0, 'relay'])
@@ -67,7 +67,7 @@ test.each<[string, Partial<OverlayState>, number]>([
 ])('a network that is %s sends %o', async (_case, state, reports) => {
   overlay = { ...up, ...state }
   await tick()
-  expect(apiRequest).toHaveBeenCalledTimes(reports)
+  expect(upload).toHaveBeenCalledTimes(reports)
 })
 
 test.each([
@@ -76,12 +76,12 @@ test.each([
 ])('evidence of network epoch %i is sent: %s', async (epoch, sent) => {
   overlay = { ...up, qualityContext: { room_id: '3', epoch } as never }
   await tick()
-  expect('evidence' in apiRequest.mock.calls[0]![1].body).toBe(sent)
+  expect('evidence' in upload.mock.calls[0]![1]).toBe(sent)
 })
 
 test('rows of a room that the user has left are dropped', async () => {
   let answer!: (rows: object) => void
-  apiRequest.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  upload.mockReturnValue(new Promise((resolve) => (answer = resolve)))
   await tick()
   useAccount().currentActiveRoom = null
   useAccount().currentActiveRoom = { id: 3, title: '' }

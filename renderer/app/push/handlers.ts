@@ -1,9 +1,9 @@
+import { isId } from '@vostrala/api/id'
 import type { PushType, ServerFrame } from '@vostrala/ws-protocol'
 import { bridge } from '../bridge'
 import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../data'
 import { acceptPushedQuality } from '../net-quality'
 import {
-  isId,
   queueFullResync,
   queueInvalidation,
   queueLobbyUpdate,

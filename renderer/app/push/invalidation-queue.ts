@@ -1,3 +1,4 @@
+import { isId } from '@vostrala/api/id'
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { bridge } from '../bridge'
 import {
@@ -22,8 +23,6 @@ const emptyQueue = () => ({
 })
 let queue = emptyQueue()
 let timer: ReturnType<typeof setTimeout> | undefined
-
-export const isId = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) > 0
 
 /** The first change opens a window; what arrives until it closes is refreshed together. */
 function armFlush(): void {

@@ -28,6 +28,8 @@ export function showEventReminder(frame: ServerFrame): void {
 export function dismissEventReminder(): void {
   reminder.value = null
 }
+// The next account is not registered for this match.
+onAccountReset(dismissEventReminder)
 
 export interface MedalAward {
   id: number

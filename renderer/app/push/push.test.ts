@@ -4,7 +4,7 @@ import * as data from '../data'
 import * as directories from '../directories'
 import * as session from '../session'
 import { onTicketPush, registerPushReceivers, startPushRouting, type PushReceivers } from '.'
-import { dismissEventReminder, eventReminder, titleAwardNotice, titleAwards } from '.'
+import { eventReminder, titleAwardNotice, titleAwards } from '.'
 
 const socket = vi.hoisted(() => ({ says: (_frame: object) => {} }))
 vi.mock('../socket', () => ({
@@ -23,7 +23,7 @@ vi.mock('../data', async (original) => ({
   refreshResources: vi.fn(),
 }))
 vi.mock('../session', () => ({ refreshMe: vi.fn(async () => {}) }))
-vi.mock('../directories', () => ({ recheckWatchedPeople: vi.fn() }))
+vi.mock('../directories', () => ({ recheckWatchedPeople: vi.fn(), registerPeopleLookup: () => {} }))
 
 /** What reached the features, as `receiver: arguments`. */
 let received: string[]
@@ -212,7 +212,7 @@ test('awarded titles are congratulated on once, together, and until the notice g
   expect(titleAwards.value).toEqual([])
 })
 
-test('an event reminder fills in what the server left out', () => {
+test('an event reminder fills in what the server left out, and goes with its account', () => {
   socket.says({ type: 'push.event.reminder', event_id: 4 })
   expect(eventReminder.value).toEqual({
     eventID: 4,
@@ -221,7 +221,7 @@ test('an event reminder fills in what the server left out', () => {
     startsAt: '',
     kind: 'hour',
   })
-  dismissEventReminder()
+  data.resetAccountData()
   expect(eventReminder.value).toBe(null)
 })
 

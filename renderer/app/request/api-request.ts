@@ -1,4 +1,4 @@
-import { ApiError, invalidResponse, type ApiErrorEnvelope } from '@vostrala/api/error'
+import { ApiError, type ApiErrorEnvelope } from '@vostrala/api/error'
 import { site } from '@vostrala/site'
 import { bridge } from '../bridge'
 import { backendHeaders, credentialHeaders, getToken, signOutLocally } from './credentials'
@@ -18,11 +18,9 @@ export interface RequestOptions {
   signal?: AbortSignal
   /** False for the verification dialog's own calls: refused ones would wait for the dialog that made them. */
   stepUp?: boolean
-  /** How long the server may take. Reads have a limit anyway; changes may be slow, so theirs is up to the caller. */
+  /** How long the server may take. Unlimited unless the caller says: leases and uploads may be slow. */
   limitMs?: number
 }
-
-const READ_MS = 30_000
 
 const STEP_UP_CODES = ['sudo_required', 'verification_channel_required', 'verification_bootstrap_required']
 
@@ -50,15 +48,18 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
 
   const epoch = requestEpoch
   const startedAt = Date.now()
+  const checkWanted = () => {
+    checkEpoch(epoch)
+    signal?.throwIfAborted()
+  }
   const reply = await send(path, options, verified?.session)
+  checkWanted()
   if (reply.status === 204) return
   const { body, failure } = await parseApiResponse(reply, epoch)
-  signal?.throwIfAborted()
+  checkWanted()
   if (reply.ok) {
-    // A change may have nothing to say; who reads takes the answer apart.
-    if (body === undefined && method === 'GET') throw invalidResponse(reply.status)
     harvest(body, startedAt)
-    return body === undefined ? {} : body
+    return body
   }
 
   const code = failure.error?.code
@@ -74,8 +75,7 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
 }
 
 async function send(path: string, options: RequestOptions, verificationSession?: string | null) {
-  const { method = 'GET', query = {}, body, signal } = options
-  const limitMs = options.limitMs ?? (method === 'GET' ? READ_MS : undefined)
+  const { method = 'GET', query = {}, body, signal, limitMs } = options
   const url = new URL(apiBase() + path)
   for (const [name, value] of Object.entries(query)) {
     if (value != null && value !== '') url.searchParams.set(name, String(value))
@@ -111,7 +111,7 @@ async function send(path: string, options: RequestOptions, verificationSession?:
 }
 
 const apiError = ({ status, headers }: Response, failure: ApiErrorEnvelope) =>
-  new ApiError(status, failure, headers.get('Retry-After'), headers.get('Date'))
+  new ApiError(status, failure, headers.get('Retry-After'))
 
 /** Signs the page out when the server says that the session is gone. */
 function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
@@ -140,9 +140,10 @@ export async function apiUpload<T = unknown>(path: string, form: FormData): Prom
     body: form,
   })
   const { body, failure } = await parseApiResponse(reply, epoch)
+  checkEpoch(epoch)
   if (!reply.ok) throw refused(reply, failure)
   harvest(body, startedAt)
-  return (body ?? {}) as T
+  return body as T
 }
 
 /** Raw bytes, such as a picture that only its conversation may see. */

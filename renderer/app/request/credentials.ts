@@ -43,9 +43,6 @@ function applyToken(next: string | null): void {
     }
   }
   token = next
-  // Sent for another account, the server would take it for a client that was signed in elsewhere.
-  clientOnlineId = null
-  since.value = null
 }
 
 export async function setToken(next: string | null): Promise<void> {
@@ -61,6 +58,8 @@ export async function setClientOnlineId(id: string): Promise<void> {
 
 /** Forgets the account in this page; the server isn't asked. The reset returns the page to its sign-in view. */
 export function signOutLocally(message = ''): void {
+  clientOnlineId = null
+  since.value = null
   sessionLostMessage.value = message
   applyToken(null)
   inBackground(() => bridge().app.setOnlineSession(null))

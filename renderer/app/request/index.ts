@@ -13,7 +13,7 @@ export {
   signOutLocally,
 } from './credentials'
 export { sendDiagnosticEvent } from './diagnostics'
-export { ConnectionError } from './epoch'
+export { accountSwitched, NoAnswerError } from './epoch'
 export { cloneJson } from './machine'
 export { loadSavedAccounts, removeSavedAccount, saveAccount, savedAccounts } from './saved-accounts'
 export {

@@ -19,14 +19,14 @@ function readEnvelope(value: unknown): ApiErrorEnvelope {
   }
 }
 
-/** The reply's body, if it has one, or for a refusal the server's account of it, which may be empty. */
+/** The reply's body, or for a refusal the server's account of it, which may be empty. */
 export async function parseApiResponse(
   reply: Response,
   epoch: number,
 ): Promise<{ body: unknown; failure: ApiErrorEnvelope }> {
   const text = await reply.text()
   checkEpoch(epoch)
-  let body: unknown
+  let body: unknown = {}
   try {
     if (text) body = JSON.parse(text)
   } catch {

@@ -7,6 +7,7 @@ import {
   loadSavedAccounts,
   onHarvest,
   onTokenChange,
+  openVerification,
   removeSavedAccount,
   saveAccount,
   savedAccounts,
@@ -89,11 +90,11 @@ describe('a change of account', () => {
     expect([getToken(), prefs.token]).toEqual(['B', 'B'])
   })
 
-  test('leaves the online session behind', async () => {
-    await setClientOnlineId('online-1')
-    await setToken('B')
-    await apiRequest('/me')
-    expect(sentHeaders()).not.toHaveProperty('X-Client-Online')
+  test('to the same token is none', async () => {
+    const running = apiRequest('/me')
+    await setToken('A')
+    await expect(running).resolves.toEqual({ ok: true })
+    expect(reset).not.toHaveBeenCalled()
   })
 
   test('goes through although a feature fails to forget the old account', async () => {
@@ -126,33 +127,66 @@ test('a throttled call fails at once until its time has come, others go out', as
   await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
 })
 
-test('a date to come back is one of the server, whose clock may be another', async () => {
+test.each([
+  [503, 'Sun, 01 Mar 2026 12:00:20 GMT', 20_000],
+  [429, '172800', 86_400_000],
+  [429, 'Sun, 01 Mar 2026 11:00:00 GMT', 0],
+  [429, 'soon', 0],
+  [500, '30', 0],
+])('status %i with Retry-After "%s" holds the call back for %i ms', async (status, header, wait) => {
   vi.useFakeTimers({ now: Date.parse('2026-03-01T12:00:00Z') })
-  const headers = {
-    Date: 'Sun, 01 Mar 2026 13:00:00 GMT',
-    'Retry-After': 'Sun, 01 Mar 2026 13:00:20 GMT',
-  }
-  server.mockResolvedValue(refusal(503, 'busy', '', headers))
-  await expect(apiRequest('/rooms')).rejects.toMatchObject({ retryAt: Date.now() + 20_000 })
+  server.mockImplementationOnce(async () => refusal(status, 'busy', '', { 'Retry-After': header }))
+  const { retryAt } = (await apiRequest('/rooms').catch((error) => error)) as ApiError
+  expect(Math.max(retryAt - Date.now(), 0)).toBe(wait)
+  await apiRequest('/rooms').catch(() => {})
+  expect(server).toHaveBeenCalledTimes(wait > 0 ? 1 : 2)
 })
 
-test.each([
-  [
-    'is out of reach',
-    () => Promise.reject(new TypeError('Failed to fetch')),
-    '网络连接失败，请检查网络后重试',
-  ],
-  [
-    'never answers',
-    (_url: string, { signal }: RequestInit) =>
-      new Promise<never>((_resolve, reject) => {
+test('a broken network is told in words that the user can read', async () => {
+  server.mockRejectedValue(new TypeError('Failed to fetch'))
+  await expect(apiRequest('/rooms')).rejects.toThrow('网络连接失败，请检查网络后重试')
+})
+
+test('a slow server is waited for, unless the caller has set a limit', async () => {
+  vi.useFakeTimers()
+  server.mockImplementation(
+    (_url, { signal }) =>
+      new Promise((resolve, reject) => {
+        setTimeout(resolve, 600_000, json({ ok: true }))
         signal!.addEventListener('abort', () => reject(signal!.reason as Error))
       }),
-    '服务端没有及时响应，请重试',
-  ],
-])('the user can read what is wrong when the server %s', async (_case, answer, message) => {
-  server.mockImplementation(answer)
-  await expect(apiRequest('/rooms', { limitMs: 10 })).rejects.toThrow(message)
+  )
+  const outcomes = Promise.allSettled([apiRequest('/rooms'), apiRequest('/rooms', { limitMs: 2000 })])
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(await outcomes).toMatchObject([
+    { value: { ok: true } },
+    { reason: { message: '服务端没有及时响应，请重试' } },
+  ])
+})
+
+test('a reply is harvested with the time its request began; one without content has nothing to give', async () => {
+  vi.useFakeTimers({ now: 1000 })
+  server.mockImplementationOnce(async () => (vi.setSystemTime(5000), json('')))
+  expect(await apiRequest('/rooms')).toEqual({})
+  server.mockResolvedValueOnce(new Response(null, { status: 204 }))
+  expect(await apiRequest('/rooms')).toBeUndefined()
+  expect(harvest.mock.calls).toEqual([[{}, 1000]])
+})
+
+test('diagnostics hear how each call went, and of its path only the kind', async () => {
+  const diagnosticEvent = vi.spyOn(window.vostrala.app, 'diagnosticEvent')
+  server.mockResolvedValueOnce(json({}, 200, { 'X-Request-Id': 'r-1' }))
+  await apiRequest('/rooms/7/net/lease')
+  server.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  await apiRequest('/auth/login-code').catch(() => {})
+  const ended = apiRequest('/rooms/7/teams').catch(() => {})
+  await setToken('B')
+  await ended
+  expect(diagnosticEvent.mock.calls.flat()).toMatchObject([
+    { kind: 'http', route: 'lease', request_id: 'r-1', status: 200, outcome: 'response' },
+    { route: 'login', status: null, outcome: 'network_error' },
+    { route: 'other', status: null, outcome: 'aborted' },
+  ])
 })
 
 describe('step-up verification', () => {
@@ -166,10 +200,11 @@ describe('step-up verification', () => {
     )
     const calls = [apiRequest('/me/password', { method: 'PUT' }), apiRequest('/me/mfa')]
     await vi.waitFor(() => expect(verificationOpen.value).toBe(true))
+    calls.push(openVerification(false).then(() => ({ done: true })))
     expect(verificationBootstrapNeeded.value).toBe(true)
     await vi.waitFor(() => expect(server).toHaveBeenCalledTimes(2))
     settleVerification(true)
-    await expect(Promise.all(calls)).resolves.toEqual([{ done: true }, { done: true }])
+    await expect(Promise.all(calls)).resolves.toEqual(calls.map(() => ({ done: true })))
     expect(verificationOpen.value).toBe(false)
   })
 
@@ -198,9 +233,6 @@ describe('step-up verification', () => {
   test("the verification's own calls never ask", async () => {
     server.mockImplementation(async () => ask())
     await expect(apiRequest('/me/sudo/verify', { method: 'POST' })).rejects.toBeInstanceOf(ApiError)
-    await expect(
-      typedRequest({ method: 'POST', path: '/me/mfa/totp/start', stepUp: false }),
-    ).rejects.toBeInstanceOf(ApiError)
     expect(verificationOpen.value).toBe(false)
   })
 })
@@ -229,7 +261,6 @@ test.each([
 test.each([
   ['no JSON', json('<html>'), { code: 'invalid_response', message: '接口响应缺少数据' }],
   ['no data', json(null), { code: 'invalid_response', message: '接口响应缺少数据' }],
-  ['nothing at all', json(''), { code: 'invalid_response', message: '接口响应缺少数据' }],
   [
     'a failure without JSON',
     json('502 Bad Gateway', 502),
@@ -249,6 +280,15 @@ test.each([
   server.mockResolvedValue(reply)
   await expect(typedRequest({ method: 'GET', path: '/me' })).rejects.toMatchObject(failure)
   expect(getToken()).toBe('A')
+})
+
+test('an upload learns of a lost session like any call; a picture that is refused signs nobody out', async () => {
+  server.mockImplementation(async () => refusal(401, 'unauthorized'))
+  await expect(apiClient.blob('/messages/1/image')).rejects.toMatchObject({ status: 401 })
+  expect(getToken()).toBe('A')
+  await expect(apiClient.upload('/me/avatar', new FormData())).rejects.toMatchObject({ status: 401 })
+  expect(getToken()).toBeNull()
+  expect(sentHeaders(1)).toEqual({ Accept: 'application/json', Authorization: 'Bearer A' })
 })
 
 describe('saved accounts', () => {

@@ -28,16 +28,15 @@ async function resume(): Promise<void> {
 }
 
 async function restore(): Promise<void> {
-  // What the machine tells of itself can take a second; nothing before the first room needs it.
-  const backends = loadOverlayBackends()
+  await loadOverlayBackends()
   // Without its saved accounts the sign-in page still takes a password.
   await loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error))
   const outOfTime = new Promise((_resolve, reject) => setTimeout(reject, RESUME_MS))
   await Promise.race([resume(), outOfTime]).catch(() => {
-    // A refused session is gone already, and the user has read why. Half a session would be worse than none.
+    // A refused session is gone already. One that could not be asked about would spoil the next sign-in:
+    // the server takes its online id, sent for another account, as a sign-in elsewhere.
     if (getToken()) signOutLocally('没能自动登录，请重新选择账号进入。')
   })
-  await backends
   settled.value = true
 }
 

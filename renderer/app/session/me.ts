@@ -2,13 +2,10 @@ import { invalidResponse } from '@vostrala/api/error'
 import type { CurrentUser, MeResponse } from '@vostrala/api/records/session'
 import { computed } from 'vue'
 import { useAccount } from '../data'
-import { apiRequest, getClientOnlineId } from '../request'
+import { apiRequest, getClientOnlineId, type RequestOptions } from '../request'
 
 export const currentUser = computed(() => useAccount().currentUser)
 export const myClubs = computed(() => useAccount().myClubs)
-
-/** Short enough that a call that got lost is repeated while the user still waits. */
-export const ANSWER_MS = 8000
 
 /** The user of a reply. One without an id would look like a sign-out to the whole page. */
 export function checkUser(user: CurrentUser | undefined): CurrentUser {
@@ -16,9 +13,9 @@ export function checkUser(user: CurrentUser | undefined): CurrentUser {
   return user
 }
 
-export async function fetchMe(): Promise<MeResponse> {
-  const me = await apiRequest<MeResponse>('/me', { limitMs: ANSWER_MS })
-  checkUser(me.user)
+export async function fetchMe(options?: RequestOptions): Promise<MeResponse> {
+  const me = await apiRequest<MeResponse>('/me', options)
+  checkUser(me?.user)
   return me
 }
 

@@ -1,31 +1,30 @@
 import { ApiError } from '@vostrala/api/error'
-import type { LoginOutcome, LoginResponse } from '@vostrala/api/records/session'
+import type { CurrentUser, LoginOutcome, LoginResponse } from '@vostrala/api/records/session'
 import { bridge } from '../bridge'
-import { persist } from '../data'
 import {
+  accountSwitched,
   apiRequest,
-  ConnectionError,
   getClientOnlineId,
   getToken,
+  NoAnswerError,
   saveAccount,
-  savedAccounts,
   setClientOnlineId,
   setToken,
   signOutLocally,
 } from '../request'
 import { closeSocket } from '../socket'
-import { ANSWER_MS, applyMe, fetchMe, refreshMe } from './me'
+import { applyMe, fetchMe, refreshMe } from './me'
+
+/** For each call on the way in: the sign-in page is locked while one runs, and has no other way out of it. */
+export const signInLimit = { limitMs: 20_000 }
 
 /** How long signing out waits for a server that doesn't answer. */
 const FAREWELL_MS = 2000
 
-/** A registration that got no answer. The server may hold its id, and takes any other one for another client. */
-let unanswered: { token: string; id: string } | null = null
-
 const endOnServer = () => apiRequest('/auth/client-online', { method: 'DELETE', limitMs: FAREWELL_MS })
 
 const remember = (
-  { id, nickname, avatar_url }: { id: number; nickname: string; avatar_url: string },
+  { id, nickname, avatar_url }: Pick<CurrentUser, 'id' | 'nickname' | 'avatar_url'>,
   token: string,
 ) => saveAccount({ id, nickname, avatar_url, token })
 
@@ -39,56 +38,32 @@ export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
   return { isNew: login.is_new_user === true }
 }
 
-/** Saved with the login; only a token that was kept without its account has to be asked about. */
-async function accountOf(token: string): Promise<number> {
-  const saved = savedAccounts.value.find((account) => account.token === token)
-  if (saved?.id) return saved.id
-  const { user } = await persist(fetchMe)
-  await remember(user, token)
-  return user.id
-}
-
-async function register(id: string, token: string, expected: string | undefined): Promise<void> {
-  unanswered = { token, id }
-  try {
-    await persist(() =>
-      apiRequest('/auth/client-online', { method: 'POST', body: { id, expected }, limitMs: ANSWER_MS }),
-    )
-    unanswered = null
-  } catch (error) {
-    if (error instanceof ApiError && error.status >= 400 && error.status < 500) unanswered = null
-    throw error
-  }
-}
-
 /**
  * Registers this client as the account's online one and makes the account the signed-in user. A refusal leaves
  * the token in place, so that the caller can take the account over with the value that the server expects.
  */
-export async function enterOnlineSession(newId: string, expected?: string): Promise<void> {
+export async function enterOnlineSession(onlineId: string, expected?: string): Promise<void> {
   const token = getToken()
   if (!token) throw new Error('请重新验证账号')
+  // Requests end with their account by themselves; what the main process is asked in between doesn't.
   const checkAccount = () => {
-    if (getToken() !== token) throw new DOMException('账号已切换', 'AbortError')
+    if (getToken() !== token) throw accountSwitched()
   }
 
-  const resume = await bridge().app.getOnlineResume(await accountOf(token))
+  const { user } = await fetchMe(signInLimit)
+  await remember(user, token)
+  const resume = await bridge().app.getOnlineResume(user.id)
   checkAccount()
-  const onlineId = unanswered?.token === token ? unanswered.id : newId
-  await register(onlineId, token, expected ?? resume ?? undefined)
+  const body = { id: onlineId, expected: expected ?? resume ?? undefined }
+  await apiRequest('/auth/client-online', { method: 'POST', body, ...signInLimit })
   try {
     await setClientOnlineId(onlineId)
     checkAccount()
-    const me = await persist(fetchMe)
-    await remember(me.user, token)
-    checkAccount()
-    applyMe(me)
+    applyMe(await fetchMe(signInLimit))
   } catch (error) {
     // Another account may hold the page by now: neither its online session nor its token is ours to end.
-    if (getToken() === token) {
-      await endOnServer().catch(() => {})
-      if (getToken() === token) signOutLocally()
-    }
+    if (getToken() === token) await endOnServer().catch(() => {})
+    if (getToken() === token) signOutLocally()
     throw error
   }
 }
@@ -100,8 +75,8 @@ export async function resumeOnlineSession(): Promise<void> {
   await setToken(session.token)
   await setClientOnlineId(session.id)
   // The first protected call: a revoked token or a lost online session signs the page out right here.
-  await persist(() => apiRequest('/me/identities', { limitMs: ANSWER_MS }))
-  await persist(refreshMe)
+  await apiRequest('/me/identities')
+  await refreshMe()
 }
 
 /**
@@ -123,9 +98,10 @@ export async function logout(): Promise<void> {
   try {
     if (getClientOnlineId()) await endOnServer()
   } catch (error) {
-    const inTrouble = error instanceof ConnectionError || (error instanceof ApiError && error.status >= 500)
-    if (!inTrouble) throw error
-    console.warn('退出时上报离线失败', error)
+    if (error instanceof ApiError && error.status >= 500)
+      console.warn('退出时上报离线失败', error.status, error.code)
+    else if (error instanceof NoAnswerError) console.warn('退出时上报离线失败', error.message)
+    else throw error
   } finally {
     if (getToken() === token) signOutLocally()
     await forgetLastToken(token).catch((error) => console.warn('[preferences] 退出登录未能保存', error))

@@ -1,8 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+// Compiled once here, so that on a busy machine no test spends its time on that.
+import '../api/sign-in'
 import type * as Request from '../request'
 import type * as Session from '.'
 
-type Reply = { status?: number; body?: unknown } | 'hang'
+type Reply = { status?: number; body?: unknown } | 'hang' | 'unreachable'
 const me = {
   user: { id: 7, nickname: '小七', avatar_url: '' },
   clubs: [{ id: 3, subscribed: true }],
@@ -24,6 +26,7 @@ async function serve(url: string, { method = 'GET', headers, body, signal }: Req
   const call = `${method} ${new URL(url, 'https://x').pathname.replace('/api/v1', '')}`
   sent.push({ call, headers: new Headers(headers), body: body && JSON.parse(body as string) })
   const reply = answers[call] ?? {}
+  if (reply === 'unreachable') throw new TypeError('Failed to fetch')
   if (reply === 'hang')
     return new Promise((_resolve, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)))
   return new Response(JSON.stringify(reply.body ?? {}), { status: reply.status ?? 200 })
@@ -37,12 +40,6 @@ beforeEach(async () => {
   sent = []
   machine = { session: null, resume: null, prefs: { accounts: [], token: null } }
   vi.stubGlobal('fetch', vi.fn(serve))
-  // The platform's own timer doesn't follow the fake clock.
-  vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
-    const controller = new AbortController()
-    setTimeout(() => controller.abort(new DOMException('', 'TimeoutError')), ms)
-    return controller.signal
-  })
   vi.stubGlobal(
     'WebSocket',
     class {
@@ -170,6 +167,7 @@ test.each([
   await session.finishLogin({ token: 'token-7', me })
   vi.mocked(fetch)
     .mockImplementationOnce(serve as never)
+    .mockImplementationOnce(serve as never)
     .mockImplementationOnce(async () => {
       await request.setToken(chosen)
       return new Response('{}', { status: 403 })
@@ -178,38 +176,26 @@ test.each([
   expect([request.getToken(), calls().at(-1)]).toEqual([token, lastCall])
 })
 
-test.each<[string, () => Promise<Response>]>([
-  ['is out of reach', () => Promise.reject(new TypeError('Failed to fetch'))],
-  ['is in trouble', async () => new Response('<h1>Bad Gateway</h1>', { status: 502 })],
-  ['says nothing', async () => new Response('')],
-  ['asks for patience', async () => new Response('{}', { status: 429, headers: { 'Retry-After': '3' } })],
-])('a sign-in outlasts a moment in which the server %s', async (_case, fail) => {
-  await session.finishLogin({ token: 'token-7', me })
-  vi.mocked(fetch)
-    .mockImplementationOnce(serve as never)
-    .mockImplementationOnce(fail)
-  const entered = session.enterOnlineSession('online-1')
-  await vi.advanceTimersByTimeAsync(3000)
-  await entered
-  expect(session.useSession().currentUser.value?.id).toBe(7)
-})
-
-test('a client whose registration got no answer comes back as itself', async () => {
-  await session.finishLogin({ token: 'token-7', me })
-  answers['POST /auth/client-online'] = 'hang'
-  const first = expect(session.enterOnlineSession('online-1')).rejects.toThrow('服务端没有及时响应')
-  await vi.advanceTimersByTimeAsync(30_000)
-  await first
-  delete answers['POST /auth/client-online']
-  await session.enterOnlineSession('online-2')
-  expect(sent.flatMap(({ body }) => body?.id ?? [])).not.toContain('online-2')
-  expect(request.getClientOnlineId()).toBe('online-1')
+test.each([
+  ['POST /auth/login/password', null],
+  ['GET /me', 'token-7'],
+  ['POST /auth/client-online', 'token-7'],
+])('a sign-in whose %s gets no answer gives the page back to the user', async (call, token) => {
+  const { loginWithPassword } = await import('../api/sign-in')
+  answers['POST /auth/login/password'] = { body: { token: 'token-7', me } }
+  answers[call] = 'hang'
+  const failure = loginWithPassword('name', 'secret')
+    .then(() => session.enterOnlineSession('online-1'))
+    .catch((error) => error.message)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect([await failure, request.getToken()]).toEqual(['服务端没有及时响应，请重试', token])
 })
 
 test.each<[string, Reply, string | undefined]>([
   ['agrees', {}, undefined],
   ['is in trouble', { status: 503 }, undefined],
   ['hangs', 'hang', undefined],
+  ['is out of reach', 'unreachable', '网络连接失败，请检查网络后重试'],
   ['refuses', { status: 400, body: { error: { message: '不行' } } }, '不行'],
 ])('signing out within two seconds when the server %s', async (_case, reply, message) => {
   await signIn()

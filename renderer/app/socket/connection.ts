@@ -1,4 +1,3 @@
-import { site } from '@vostrala/site'
 import {
   CloseCode,
   type ClientMessageType,
@@ -8,7 +7,7 @@ import {
 } from '@vostrala/ws-protocol'
 import { computed, readonly, ref, shallowRef } from 'vue'
 import { harvestDirectories } from '../directories'
-import { getClientOnlineId, getToken, sendDiagnosticEvent, signOutLocally } from '../request'
+import { apiBase, getClientOnlineId, getToken, sendDiagnosticEvent, signOutLocally } from '../request'
 import { PendingRequests, SocketError } from './pending-requests'
 
 const HEARTBEAT_MS = 30_000
@@ -32,15 +31,15 @@ export const socketReady = computed(() => state.value === 'ready')
 /** What the server sends to this client, as it said last. */
 export const socketSubs = readonly(subs)
 
-/** A page that comes from a development server reaches the realtime service through it, like the API. */
-const endpoint = () =>
-  location.protocol.startsWith('http') ? `${location.origin.replace('http', 'ws')}/ws` : site.socketUrl
+const endpoint = () => new URL('/ws', apiBase()).href.replace(/^http/, 'ws')
+const nextSocketId = () => `c-${(++sentFrames).toString(36)}-${Date.now().toString(36)}`
+const reconnectDelay = (retry: number) => Math.min(1000 * 2 ** retry, 16_000)
 
 type WsEvent = Omit<Extract<Parameters<typeof sendDiagnosticEvent>[0], { kind: 'ws' }>, 'kind'>
 const report = (event: WsEvent) => sendDiagnosticEvent({ kind: 'ws', ...event })
 
 function send(type: ClientMessageType, payload?: object): string {
-  const id = `c-${(++sentFrames).toString(36)}-${Date.now().toString(36)}`
+  const id = nextSocketId()
   const envelope: SocketEnvelope = { id, type, payload }
   if (current?.readyState === WebSocket.OPEN) current.send(JSON.stringify(envelope))
   return id
@@ -133,7 +132,7 @@ function tearDown(): void {
 
 function scheduleReconnect(atLeast = 0): void {
   if (!keepConnected || reconnect !== undefined) return
-  const delay = Math.max(atLeast, Math.min(1000 * 2 ** retries, 16_000))
+  const delay = Math.max(atLeast, reconnectDelay(retries))
   retries += 1
   report({ state: 'retry', retry: retries, delay_ms: delay })
   reconnect = setTimeout(() => {

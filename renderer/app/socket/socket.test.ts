@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+// Compiled once here, so that on a busy machine no test spends its time on that.
+import '.'
 import type * as Directories from '../directories'
 import type * as Request from '../request'
 import type * as Socket from '.'
@@ -12,7 +14,7 @@ class FakeSocket {
   onmessage!: (event: { data: string }) => void
   onclose!: (event: { code: number; reason: string }) => void
 
-  constructor() {
+  constructor(readonly url: string) {
     FakeSocket.all.push(this)
   }
   send(text: string) {
@@ -71,7 +73,7 @@ test('connects only with a session, once, and proves it first', async () => {
   await request.setClientOnlineId('online')
   socket.connectSocket()
   socket.connectSocket()
-  expect(FakeSocket.all).toHaveLength(1)
+  expect(FakeSocket.all).toMatchObject([{ url: `ws://${location.host}/ws` }])
   latest().open()
   expect(latest().sent).toMatchObject([
     { type: 'ctl.auth', payload: { token: 'token', online_id: 'online' } },
