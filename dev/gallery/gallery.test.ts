@@ -1,15 +1,11 @@
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import path from 'node:path'
-import type { AxeResults } from 'axe-core'
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { createServer, type ViteDevServer } from 'vite'
 import { findBrowser } from '../../scripts/browser.mjs'
+import { findFlaws } from './flaws'
 
-vi.setConfig({ testTimeout: 20_000 })
-
-const kit = path.join(import.meta.dirname, '../../renderer/ui/theme.ts')
+vi.setConfig({ testTimeout: 60_000, expect: { poll: { timeout: 20_000 } } })
 
 let server: ViteDevServer
 let browser: Browser
@@ -17,6 +13,9 @@ let page: Page
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 const dialogs = () => page.locator('dialog:open').count()
+/** The page's clock only goes forward, however far earlier tests have moved it. */
+let hours = 0
+const later = () => Date.now() + ++hours * 3_600_000
 
 beforeAll(async () => {
   server = await createServer({
@@ -26,30 +25,98 @@ beforeAll(async () => {
   await server.listen()
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
   page = await browser.newPage({ viewport: { width: 1000, height: 800 }, reducedMotion: 'reduce' })
+  // What passes by itself is held still while a test looks at it.
+  await page.clock.install()
   await page.goto(`${server.resolvedUrls!.local[0]}kit.html`)
   await page.waitForSelector('.gallery')
 }, 60_000)
+
+afterEach(() => page.clock.resume())
 
 afterAll(async () => {
   await browser.close()
   await server.close()
 })
 
-test('in both themes every text can be read, and nothing is serious for assistive technology', async () => {
-  await page.evaluate(readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8'))
-  for (const theme of ['light', 'dark']) {
-    // The whole page changes at once: nothing is still on its way when the check begins.
-    await page.evaluate(`import('/@fs${kit}').then(({ applyTheme }) => applyTheme('${theme}'))`)
-    const { violations } = await page.evaluate<AxeResults>('axe.run()')
-    const serious = violations.filter(({ impact }) => impact === 'serious' || impact === 'critical')
-    expect(serious.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${theme} ${id}: ${html}`))).toEqual([])
-  }
+test.each([
+  ['light', 380],
+  ['dark', 380],
+  ['light', 1000],
+  ['dark', 1000],
+])('in the %s theme at %i px every text can be read and nothing scrolls sideways', async (theme, width) => {
+  await page.evaluate(`document.documentElement.dataset.theme = '${theme}'`)
+  await page.setViewportSize({ width, height: 800 })
+  expect(await findFlaws(page)).toEqual([])
 })
 
-test('nothing scrolls sideways in the narrowest window', async () => {
-  await page.setViewportSize({ width: 380, height: 800 })
-  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(380)
-  await page.setViewportSize({ width: 1000, height: 800 })
+test('Tab reaches every control, and each shows that it has the focus', async () => {
+  const controls = page.locator(
+    '.gallery :is(a, button, input, textarea):not(:disabled, [aria-selected=false])',
+  )
+  const missed = []
+  for (const control of await controls.all()) {
+    await page.keyboard.press('Tab')
+    missed.push(
+      await control.evaluate((element) => {
+        const field = element.matches('input, textarea') && element.closest('.app-input')
+        const marked = field ? getComputedStyle(field).boxShadow : getComputedStyle(element).outlineStyle
+        return element === document.activeElement && marked !== 'none' ? [] : element.outerHTML
+      }),
+    )
+  }
+  expect(missed.length).toBeGreaterThan(60)
+  expect(missed.flat()).toEqual([])
+})
+
+test('switches, boxes, tabs, selects and notices are used by keyboard', async () => {
+  const relay = page.getByRole('switch', { name: '延迟优先' })
+  const agreed = page.getByRole('checkbox', { name: '我已阅读' })
+  for (const box of [relay, agreed]) {
+    await box.press('Space')
+    expect(await box.isChecked()).toBe(false)
+  }
+
+  const tabs = page.getByRole('tablist', { name: '紧凑' })
+  await tabs.getByRole('tab', { selected: true }).press('ArrowLeft')
+  expect(await tabs.getByRole('tab', { selected: true }).textContent()).toBe('申请')
+
+  const select = page.getByRole('combobox', { name: '与外框对齐' })
+  await select.press('Enter')
+  for (const option of ['英灵神殿', '泰拉瑞亚', '异星工厂']) {
+    await page.locator('[role=option]:focus', { hasText: option }).waitFor()
+    await page.keyboard.press('ArrowDown')
+  }
+  // The entry between them can't be chosen.
+  await page.locator('[role=option]:focus', { hasText: '示例游戏 1' }).waitFor()
+  await page.keyboard.press('Enter')
+  await select.and(page.locator(':focus', { hasText: '示例游戏 1' })).waitFor()
+
+  await page.clock.pauseAt(later())
+  await page.getByRole('button', { name: '带操作' }).press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status').getByText('已恢复', { exact: true }).waitFor()
+  await page.clock.fastForward(4000)
+})
+
+test('a toast that was replaced under the pointer goes once the pointer has left', async () => {
+  await page.clock.pauseAt(later())
+  await press('错误')
+  await page.locator('.notice-toast.error').hover()
+  await page.getByRole('button', { name: '成功' }).press('Enter')
+  await page.clock.runFor(10_000)
+  expect(await page.locator('.notice-toast.success').isVisible()).toBe(true)
+  await page.mouse.move(5, 5)
+  await page.clock.resume()
+  await page.locator('.notice-toast.success').waitFor({ state: 'detached' })
+})
+
+test('a text has a hover title for as long as it is cut off', async () => {
+  const text = page.locator('.cut')
+  const title = () => text.getAttribute('title')
+  expect(await title()).toBe(await text.textContent())
+  await text.evaluate((element) => (element.style.width = '600px'))
+  await expect.poll(title).toBeNull()
 })
 
 test('Escape closes a menu, then its dialog, and the focus goes back to the opener', async () => {
@@ -71,10 +138,12 @@ test('Escape closes a menu, then its dialog, and the focus goes back to the open
 
 test('a running confirmation stays; a failed one can be left by keyboard', async () => {
   await press('确认对话框')
+  await page.clock.pauseAt(later())
   await press('解散')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Escape')
   expect(await dialogs()).toBe(1)
+  await page.clock.resume()
   await page.locator('dialog [role=alert]').waitFor()
   await page.keyboard.press('Escape')
   await expect.poll(dialogs).toBe(0)
@@ -97,9 +166,11 @@ test('only a press that begins and ends beside the dialog dismisses it', async (
 
 test('a modal dialog steps back with its part of the page and returns', async () => {
   await press('不可轻易关闭')
+  await page.clock.pauseAt(later())
   await press('退后片刻')
   await expect.poll(dialogs).toBe(0)
   await press('悬停提示')
+  await page.clock.fastForward(1000)
   await expect.poll(dialogs).toBe(1)
   await page.keyboard.press('Escape')
   expect(await dialogs()).toBe(1)
@@ -122,11 +193,15 @@ test('the cursor of the guided tours, which only clicks, opens a select and pick
   const select = page
     .locator('.app-field', { hasText: '人数上限' })
     .locator('xpath=preceding-sibling::*[1]')
-    .getByRole('combobox')
+    .getByRole('combobox', { includeHidden: true })
   const click = (target: typeof select) =>
     target.evaluate((element) =>
       element.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true })),
     )
+  await click(select)
+  await page.getByRole('listbox').waitFor()
+  await click(select)
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
   await click(select)
   await click(page.getByRole('option', { name: '即将开放' }))
   await click(page.getByRole('option', { name: '泰拉瑞亚' }))

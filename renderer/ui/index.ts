@@ -21,7 +21,6 @@ export { default as DialogCloseButton } from './DialogCloseButton.vue'
 export { default as DialogLayer } from './DialogLayer.vue'
 export { default as NoticeToast } from './NoticeToast.vue'
 export { default as PageTitlebarContent } from './PageTitlebarContent.vue'
-export { default as RefreshNotice } from './RefreshNotice.vue'
 export { default as WindowButton } from './WindowButton.vue'
 export { default as WindowMaximizeButton } from './WindowMaximizeButton.vue'
 
@@ -38,8 +37,7 @@ export {
   type MainLayout,
 } from './layout'
 export { overflowTitle } from './overflow-title'
-export { applyTheme, loadThemePreference, themePref, useThemePreference, useThemeStore } from './theme'
-export { provideTitlebarTarget } from './titlebar-target'
+export { applyTheme, themePref, useThemePreference, useThemeStore } from './theme'
 export type { Tone } from './tone'
 export { appTooltipState, hideTooltipNow, scheduleTooltipHide, showTooltip, tooltip } from './tooltip'
 export { useTransientNotice, type NoticeSlot, type TransientNotice } from './transient-notice'

@@ -32,8 +32,8 @@ export const useThemeStore = defineStore('theme', () => {
 
 export const themePref = () => useThemeStore().pref
 
-/** Reads the stored theme, once. A page that asks before it draws spares the user a flash of the other colours. */
-export async function loadThemePreference() {
+/** Reads the stored theme, once. */
+async function loadThemePreference() {
   const store = useThemeStore()
   if (store.ready) return
   const { theme } = await bridge().prefs.get()

@@ -58,6 +58,15 @@ test('leaving an element before its tooltip opened cancels it, and lets an older
   expect(shown()).toBeNull()
 })
 
+test('leaving another element leaves an open tooltip alone', () => {
+  const { enter, leave } = page()
+  enter('#a')
+  vi.advanceTimersByTime(400)
+  leave('#b')
+  vi.advanceTimersByTime(1000)
+  expect(shown()).toBe('甲')
+})
+
 test('the next tooltip opens at once while the last one is fresh', () => {
   const { enter, leave } = page()
   enter('#a')

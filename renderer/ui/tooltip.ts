@@ -61,10 +61,10 @@ export function showTooltip(anchor: HTMLElement, text: string, immediate = false
   showTimer = setTimeout(() => open(anchor, text), SHOW_MS)
 }
 
-/** With an anchor, only what concerns it: its tooltip, open or still to come. */
+/** Leaving an element says nothing about another one's open tooltip, unless its own was about to replace that. */
 export function scheduleTooltipHide(anchor?: HTMLElement) {
-  if (!anchor || anchor === pending) cancelShow()
-  else if (anchor !== appTooltipState.anchor) return
+  if (anchor && appTooltipState.anchor && anchor !== appTooltipState.anchor && anchor !== pending) return
+  cancelShow()
   clearTimeout(hideTimer)
   if (appTooltipState.open) hideTimer = setTimeout(hide, HIDE_MS)
 }

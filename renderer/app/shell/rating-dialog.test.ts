@@ -6,7 +6,8 @@ import RatingDialog from './RatingDialog.vue'
 
 const rateRoom = vi.hoisted(() => vi.fn())
 vi.mock('../api', () => ({ api: { rateRoom } }))
-vi.mock('./later', () => ({ wasRoomVoiced: () => null }))
+vi.mock('../directories', async (original) => ({ ...(await original<object>()), watchPerson: () => {} }))
+vi.mock('../../voice', () => ({ wasRoomVoiced: () => null }))
 
 const pending = { room_id: 3, title: '开荒', game: '方块', host_user_id: 2, link_mode: 'p2p', latency_ms: 0 }
 const show = () =>

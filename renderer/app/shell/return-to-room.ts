@@ -4,15 +4,14 @@ import type { OverlayState } from '../../../bridge'
 import { useActiveRoom } from '../../rooms/active-room'
 import { useOverlay } from '../../rooms/overlay-client'
 import { overlayPhaseText, rungLabel } from '../../rooms/overlay-text'
-import type { Tone } from '../../ui'
 
-const tones: Partial<Record<OverlayState['phase'], Tone>> = {
-  online: 'success',
-  degraded: 'warning',
-  preparing: 'warning',
-  connecting: 'warning',
-  unknown: 'warning',
-  failed: 'danger',
+const tones: Partial<Record<OverlayState['phase'], 'good' | 'warn' | 'bad'>> = {
+  online: 'good',
+  degraded: 'warn',
+  preparing: 'warn',
+  connecting: 'warn',
+  unknown: 'warn',
+  failed: 'bad',
 }
 
 function networkText(state: OverlayState): string {
@@ -38,7 +37,7 @@ export function useReturnToRoom() {
     return {
       title: room.title,
       connected,
-      tone: tones[phase] ?? 'idle',
+      tone: tones[phase] ?? ('idle' as const),
       label: connected ? '返回房间' : overlayPhaseText(state.value, true),
       tooltip: `返回「${room.title}」 · ${networkText(state.value)}`,
       open: () => void router.push({ name: 'room', params: { id: room.id } }),

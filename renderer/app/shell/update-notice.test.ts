@@ -3,6 +3,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { UpdateState } from '../../../bridge'
 import { finding, updaterState } from '../updates/state'
+// Compiled here, not within the time of the first test.
+import './UpdateDialog.vue'
 import UpdateNotice from './UpdateNotice.vue'
 import { progressText, releaseTitle } from './update-texts'
 
@@ -15,7 +17,7 @@ const latest = { version: '2.3.0', title: '', notes: ' ', artifacts: [] as never
 function find(release: object) {
   finding.value = {
     release: { update_available: true, mandatory: false, deprecated: false, message: '', latest, ...release },
-    machine: { platform: 'windows', arch: 'x64' },
+    machine: { platform: 'windows', arch: 'x64', variant: 'offline' },
     skippedVersion: null,
     useInternalFeed: false,
   }

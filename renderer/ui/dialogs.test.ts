@@ -1,0 +1,50 @@
+import { flushPromises, mount } from '@vue/test-utils'
+import { expect, test, vi } from 'vitest'
+import AppDialog from './AppDialog.vue'
+import ConfirmDialog from './ConfirmDialog.vue'
+
+const global = { stubs: { teleport: true } }
+
+test.each([
+  ['a plain dialog', {}, false, ['close', 'close']],
+  ['one whose owner listens to dismiss', {}, true, ['dismiss', 'close']],
+  ['a persistent one', { persistent: true }, true, ['close']],
+  ['a busy one', { busy: true }, true, []],
+])('Escape and the close button in %s', async (_case, props, listens, expected) => {
+  const heard: string[] = []
+  const hear = (name: string) => () => void heard.push(name)
+  const dialog = mount(AppDialog, {
+    props: { ...props, onClose: hear('close'), onDismiss: listens ? hear('dismiss') : undefined },
+    attachTo: document.body,
+    global,
+  })
+  document.body.onkeydown = hear('the page behind')
+  await dialog.get('dialog').trigger('keydown', { key: 'Escape' })
+  await dialog.get('[aria-label="关闭"]').trigger('click')
+  expect(heard).toEqual(expected)
+})
+
+test('Escape that ends a composition leaves the dialog open', async () => {
+  const dialog = mount(AppDialog, { global })
+  await dialog.get('dialog').trigger('keydown', { key: 'Escape', isComposing: true })
+  expect(dialog.emitted('close')).toBeUndefined()
+})
+
+test('a confirmation runs once at a time, says why it failed, and closes when it succeeds', async () => {
+  const action = vi.fn().mockRejectedValueOnce('not an error').mockResolvedValue(undefined)
+  const props = { title: '解散房间', confirmText: '解散', secondaryText: '没有动作', action }
+  const dialog = mount(ConfirmDialog, { props, global })
+  expect(dialog.findAll('footer button').map((button) => button.text())).toEqual(['取消', '解散'])
+  const confirm = () => dialog.get<HTMLElement>('footer button:last-child').element.click()
+
+  confirm()
+  confirm()
+  await flushPromises()
+  expect(action).toHaveBeenCalledOnce()
+  expect(dialog.get('[role=alert]').text()).toBe('操作失败，请重试')
+  expect(dialog.emitted('close')).toBeUndefined()
+
+  confirm()
+  await flushPromises()
+  expect(dialog.emitted('close')).toHaveLength(1)
+})
