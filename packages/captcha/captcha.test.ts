@@ -1,6 +1,16 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { effectScope } from 'vue'
 import { createCaptcha } from '.'
 import { captchaEndpoints, captchaFetch } from './captcha-fetch'
+import { loadCaptchaWidget } from './widget'
+
+const widget = vi.hoisted(() => ({ solve: vi.fn(), reset: vi.fn() }))
+vi.mock('@cap.js/widget', () => ({
+  default: class {
+    solve = widget.solve
+    reset = widget.reset
+  },
+}))
 
 const service = 'https://api.example.com/captcha/'
 const inner = vi.fn<typeof fetch>()
@@ -49,6 +59,12 @@ describe('the calls of the widget', () => {
     ],
     ['challenge', 'answers nonsense', new Response('<html>'), 'challenge_parse_error'],
     ['redeem', 'is down', down(), 'redeem_http_503'],
+    [
+      'redeem',
+      'gives a token that lasts longer than a day',
+      Response.json({ success: true, token: 't', expires: Date.now() + 25 * 3_600_000 }),
+      'invalid_expires',
+    ],
     ['redeem', 'answers a list', Response.json([]), 'redeem_failed'],
     [
       'redeem',
@@ -101,7 +117,7 @@ describe('the calls of the widget', () => {
 
 describe('a proof for a protected call', () => {
   const config = { required: true, provider: 'cap', endpoint: service }
-  const solver = { solve: async () => 'token', remove: vi.fn() }
+  const solver = { solve: async () => 'token', reset: vi.fn(), remove: vi.fn() }
 
   test('is not made when the server wants none', async () => {
     const load = vi.fn()
@@ -117,6 +133,33 @@ describe('a proof for a protected call', () => {
     await expect(token()).rejects.toThrow('offline')
     expect(await Promise.all([token(), token()])).toEqual(['token', 'token'])
     expect(load).toHaveBeenCalledExactlyOnceWith(service)
+  })
+
+  test('waits for the one before, whatever became of that', async () => {
+    vi.stubGlobal('window', {})
+    const after = (ms: number, result: object) => () =>
+      new Promise((resolve) => setTimeout(resolve, ms, result))
+    widget.solve.mockImplementationOnce(after(300, {})).mockImplementationOnce(after(100, { token: 't' }))
+    const { solve } = await loadCaptchaWidget(service)
+    expect(await settle(Promise.allSettled([solve(), solve()]))).toMatchObject({
+      value: [{ reason: { message: 'Invalid solution' } }, { value: 't' }],
+      after: 400,
+    })
+    expect(widget.reset).toHaveBeenCalledTimes(2)
+  })
+
+  test('leaves no widget behind when its view goes while that loads', async () => {
+    const view = effectScope()
+    const { token } = view.run(
+      createCaptcha(
+        async () => config,
+        async () => solver,
+      ),
+    )!
+    const proof = token()
+    view.stop()
+    await expect(proof).rejects.toThrow('人机校验组件尚未就绪')
+    expect(solver.remove).toHaveBeenCalledOnce()
   })
 
   test.each([{ provider: 'other' }, { endpoint: '' }])('fails for a service like %o', async (part) => {

@@ -1,12 +1,15 @@
 import type { CaptchaConfig } from '@vostrala/api/records/account'
 import { getCurrentScope, onScopeDispose, readonly, ref } from 'vue'
-import { loadCaptchaWidget, type CaptchaSolver } from './widget'
+import type { CaptchaSolver } from './widget'
+
+/** The sign-in page opens without this code, and most users never need it. */
+const loadOnDemand = async (endpoint: string) => (await import('./widget')).loadCaptchaWidget(endpoint)
 
 /**
  * Makes the page's `useCaptcha`, which proves to the server that a person is at the keyboard. The server is asked
  * once whether it wants that at all; without a need no widget is loaded.
  */
-export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = loadCaptchaWidget) {
+export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = loadOnDemand) {
   let config: Promise<CaptchaConfig> | undefined
 
   function getConfig(): Promise<CaptchaConfig> {
@@ -24,13 +27,19 @@ export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = 
     let preparing: Promise<void> | undefined
     let disposed = false
 
+    function release() {
+      disposed = true
+      solver?.remove()
+      solver = undefined
+    }
+
     async function start(): Promise<void> {
       const { required: wanted, provider, endpoint } = await getConfig()
       required.value = wanted
       if (wanted) {
         if (provider !== 'cap' || !endpoint) throw new Error('客户端暂不支持服务端配置的人机校验方式')
         solver = await load(endpoint)
-        if (disposed) solver.remove()
+        if (disposed) release()
       }
       ready.value = true
     }
@@ -44,15 +53,12 @@ export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = 
     /** Nothing when the server wants no proof. */
     async function token(): Promise<string | undefined> {
       await prepare()
-      return solver?.solve()
+      if (!required.value) return
+      if (!solver) throw new Error('人机校验组件尚未就绪')
+      return solver.solve()
     }
 
-    if (getCurrentScope()) {
-      onScopeDispose(() => {
-        disposed = true
-        solver?.remove()
-      })
-    }
+    if (getCurrentScope()) onScopeDispose(release)
     return { required: readonly(required), ready: readonly(ready), prepare, token }
   }
 }

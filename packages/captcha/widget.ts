@@ -3,6 +3,8 @@ import { captchaEndpoints, captchaFetch } from './captcha-fetch'
 export interface CaptchaSolver {
   /** A fresh token for one protected call. */
   solve: () => Promise<string>
+  reset: () => void
+  /** Takes the widget out of the page and ends its threads. */
   remove: () => void
 }
 
@@ -40,6 +42,7 @@ export async function loadCaptchaWidget(endpoint: string): Promise<CaptchaSolver
       previous = solved.catch(() => {})
       return solved
     },
+    reset: () => cap.reset(),
     remove: () => cap.widget.remove(),
   }
 }

@@ -1,7 +1,7 @@
 import { computed, ref, type Ref } from 'vue'
-import { api } from '../app/api'
-import { useCountdown } from './countdown'
-import { failureText } from './failure-text'
+import { sendLoginCode } from '../app/api/sign-in'
+import { useCountdown } from './forms/countdown'
+import { failureText } from './forms/failure-text'
 
 const RESEND_MS = 60_000
 
@@ -25,7 +25,7 @@ export function useLoginCode(
     hint.value = ''
     try {
       const token = await captchaToken()
-      const { debug_code: code } = await api.sendLoginCode(account.value, token)
+      const { debug_code: code } = await sendLoginCode(account.value, token)
       hint.value = code ? `测试环境验证码：${code}` : '验证码已发送，请查收'
       startWait(RESEND_MS)
     } catch (failure) {

@@ -1,5 +1,5 @@
 import { computed, ref } from 'vue'
-import { api } from '../app/api'
+import { loginWithCode, loginWithPassword } from '../app/api/sign-in'
 import { isPhoneOrEmail } from './login-code'
 
 export type LoginMode = 'code' | 'password' | 'totp'
@@ -20,9 +20,9 @@ export function useLoginFields() {
 
   function login(captchaToken?: string) {
     if (mode.value === 'password')
-      return api.loginWithPassword(passwordAccount.value, password.value, captchaToken)
+      return loginWithPassword(passwordAccount.value, password.value, captchaToken)
     const method = mode.value === 'totp' ? 'totp' : undefined
-    return api.loginWithCode(account.value, code.value, captchaToken, method)
+    return loginWithCode(account.value, code.value, captchaToken, method)
   }
 
   return { mode, account, code, passwordAccount, password, complete, login }

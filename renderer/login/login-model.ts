@@ -2,9 +2,10 @@ import type { OAuthProvider } from '@vostrala/api/records/account'
 import type { LoginOutcome } from '@vostrala/api/records/session'
 import { computed, onMounted, reactive, ref, shallowRef, watchEffect, type Ref } from 'vue'
 import type { SavedAccount } from '../../bridge'
-import { api, useCaptcha } from '../app/api'
+import { useCaptcha } from '../app/api/captcha'
+import { listOAuthProviders, verifyLoginMfa } from '../app/api/sign-in'
 import { savedAccounts, setToken, signOutLocally } from '../app/request'
-import { useConsentGate } from './consent-gate'
+import { useConsentGate } from './terms/consent-gate'
 import { useLoginCode } from './login-code'
 import { useLoginFields, type LoginMode } from './login-fields'
 import { useSignInAttempt } from './sign-in-attempt'
@@ -49,7 +50,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     })
   }
 
-  function leaveSecondFactor() {
+  function dropChallenge() {
     challenge.value = ''
     secondFactorCode.value = ''
   }
@@ -57,11 +58,17 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
   async function verify() {
     if (secondFactorCode.value.length < 6) return
     const entered = await run(async () => {
-      await api.verifyLoginMfa(challenge.value, secondFactorCode.value)
+      await verifyLoginMfa(challenge.value, secondFactorCode.value)
       // The form stays until it is known what comes next, but its question is answered for good.
-      await enter().finally(leaveSecondFactor)
+      await enter().finally(dropChallenge)
     }, '验证失败，请重试')
-    if (!entered && error.value.includes('超时')) leaveSecondFactor()
+    if (!entered && error.value.includes('超时')) dropChallenge()
+  }
+
+  function leaveSecondFactor() {
+    dropChallenge()
+    error.value = ''
+    atForm.value = false
   }
 
   const chooseAccount = ({ token }: SavedAccount) =>
@@ -132,7 +139,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     if (!diagnosing.value && !busy.value && fields.mode.value === 'totp') selectMode('code')
   })
   onMounted(async () => {
-    const items = await api.listOAuthProviders().catch(() => [])
+    const items = await listOAuthProviders().catch(() => [])
     offered.value = items.filter((item) => item.can_login)
   })
 
@@ -147,13 +154,9 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     submit,
     captchaToken: captcha.token,
 
-    challenge,
     secondFactorCode,
     verify,
-    leaveSecondFactor() {
-      leaveSecondFactor()
-      error.value = ''
-    },
+    leaveSecondFactor,
 
     atForm,
     chooseAccount,

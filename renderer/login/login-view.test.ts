@@ -3,7 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { createMemoryHistory, createRouter, RouterView, type Router } from 'vue-router'
 import { loadSavedAccounts, signOutLocally } from '../app/request'
-import { diagnosticsVisible } from './diagnostics-mode'
+import { diagnosticsVisible } from '../diagnostics/diagnostics-mode'
+import { control, field, fill, press, recorded, settle, text } from './as-user'
 import LoginView from './LoginView.vue'
 
 type Reply = { status?: number; body?: unknown }
@@ -57,6 +58,7 @@ beforeEach(() => {
 afterEach(() => {
   page.unmount()
   signOutLocally()
+  diagnosticsVisible.value = false
   vi.unstubAllGlobals()
   vi.useRealTimers()
 })
@@ -77,29 +79,17 @@ async function open(path = '/login') {
   await flushPromises()
 }
 
-/** Dialogs stand beside the page in the document. */
-const text = () => document.body.textContent ?? ''
-const find = (selector: string, name: string) =>
-  [...document.querySelectorAll<HTMLElement>(selector)].find(
-    (element) => element.textContent?.trim() === name || element.getAttribute('aria-label') === name,
-  )!
-
-async function press(name: string) {
-  find('button, label', name).click()
-  await flushPromises()
-}
-
-async function fill(placeholder: string, value: string) {
-  const input = document.querySelector<HTMLInputElement>(`input[placeholder="${placeholder}"]`)!
-  input.value = value
-  input.dispatchEvent(new Event('input'))
-  await flushPromises()
-}
-
 async function typePassword() {
   await press('密码')
-  await fill('手机号 / 邮箱', ' 13800000001 ')
+  await fill('账号', ' 13800000001 ')
   await fill('密码', 'secret-1')
+}
+
+async function signInByPassword() {
+  await open()
+  await typePassword()
+  await press('我已阅读并同意')
+  await press('登录')
 }
 
 test('the first account of this machine signs in by QR code', async () => {
@@ -111,9 +101,66 @@ test('the first account of this machine signs in by QR code', async () => {
   ]
   await press('扫码')
   await press('同意并继续')
+  expect(recorded()).not.toContain('扫描此二维码')
   await vi.advanceTimersByTimeAsync(3200)
   await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/events'))
   expect(prefs).toMatchObject({ token: 'token-7', accounts: [{ nickname: '小七' }] })
+})
+
+test('the first account of this machine signs in by WeChat', async () => {
+  diagnosticsVisible.value = true
+  const items = [
+    { provider: 'wechat', label: '微信', can_login: true },
+    { provider: 'steam', label: 'Steam', can_login: false },
+  ]
+  answers['GET /public/oauth/providers'] = { body: { items } }
+  answers['POST /auth/oauth/wechat/start'] = { body: { ticket_id: 't', qr_url: 'https://x/t.png' } }
+  answers['GET /auth/oauth/ticket/t'] = [
+    { body: { status: 'expired' } },
+    { body: { status: 'done', login: signedIn } },
+  ]
+  await open()
+  expect(text()).not.toContain('Steam登录')
+  await press('微信登录')
+  await press('同意并继续')
+  expect(text()).toContain('等待微信扫码确认')
+  expect(recorded()).not.toContain('t.png')
+  await vi.advanceTimersByTimeAsync(2000)
+  await press('重试')
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe('/events'))
+})
+
+test('a QR sign-in that can’t enter returns to the form and says why', async () => {
+  answers['POST /auth/qr/desktop'] = { body: { id: 'q', url: 'https://x/q', expires_in: 120 } }
+  answers['POST /auth/qr/q/poll'] = { body: { status: 'done', login: signedIn } }
+  answers['GET /me'] = refusal(500, 'internal', '服务暂时不可用')
+  await open()
+  await press('扫码')
+  await press('同意并继续')
+  await vi.advanceTimersByTimeAsync(1500)
+  await settle()
+  expect(text()).toContain('服务暂时不可用')
+  expect(text()).not.toContain('用手机扫码登录')
+})
+
+test.each([
+  ['验证码', '13800000001', '验证码', '1234', true],
+  ['验证码', 'a@b.cn', '验证码', '1234', true],
+  ['验证码', '12800000001', '验证码', '1234', false],
+  ['验证码', 'a@b', '验证码', '1234', false],
+  ['验证码', 'a@b.cn', '验证码', '123', false],
+  ['密码', '880007', '密码', ' 2345 ', true],
+  ['密码', '880007', '密码', '12345', false],
+  ['密码', '  ', '密码', '123456', false],
+  ['验证器', '880007', '验证器动态码', '12345a', false],
+])('under %s, "%s" with %s "%s" can be sent: %s', async (tab, account, label, secret, complete) => {
+  diagnosticsVisible.value = true
+  await open()
+  await press(tab)
+  await fill('账号', account)
+  await fill(label, secret)
+  expect(control(tab === '验证码' ? '登录 / 注册' : '登录').disabled).toBe(!complete)
 })
 
 test('a login stopped for the agreement goes on by itself, unless the user turns away', async () => {
@@ -138,11 +185,8 @@ test('one attempt keeps its online id over the second factor and a takeover', as
   answers['POST /auth/login/password'] = { body: { mfa_required: true, mfa_challenge: 'c-1' } }
   answers['POST /auth/mfa/verify'] = [refusal(400, 'code_invalid', '验证码不正确'), { body: signedIn }]
   answers[online] = [conflict, {}]
-  await open()
-  await typePassword()
-  await press('我已阅读并同意')
-  await press('登录')
-  await fill('验证器上的验证码', '123456')
+  await signInByPassword()
+  await fill('验证码', '123456')
   await press('验证并登录')
   expect(text()).toContain('验证码不正确')
   await press('验证并登录')
@@ -157,10 +201,7 @@ test('one attempt keeps its online id over the second factor and a takeover', as
 
 test('who leaves the other client alone is signed out and chooses again', async () => {
   answers[online] = conflict
-  await open()
-  await typePassword()
-  await press('我已阅读并同意')
-  await press('登录')
+  await signInByPassword()
   await press('取消')
   expect(text()).toContain('选择账号')
   expect(text()).toContain('小七')
@@ -169,17 +210,36 @@ test('who leaves the other client alone is signed out and chooses again', async 
   expect(text()).toContain('登录账号')
 })
 
+test('a takeover whose login was revoked meanwhile says so in its dialog', async () => {
+  answers[online] = [conflict, refusal(401, 'session_revoked', '密码已修改，请重新登录')]
+  await signInByPassword()
+  await press('继续登录')
+  expect(document.querySelector('dialog')?.textContent).toContain('密码已修改，请重新登录')
+})
+
 test('a second factor that took too long returns to the form and says so', async () => {
   answers['POST /auth/login/password'] = { body: { mfa_required: true, mfa_challenge: 'c-1' } }
   answers['POST /auth/mfa/verify'] = refusal(400, 'challenge_expired', '验证已超时，请重新登录')
-  await open()
-  await typePassword()
-  await press('我已阅读并同意')
-  await press('登录')
-  await fill('验证器上的验证码', '123456')
+  await signInByPassword()
+  await fill('验证码', '123456')
   await press('验证并登录')
   expect(text()).toContain('登录账号')
   expect(text()).toContain('验证已超时，请重新登录')
+})
+
+test('who leaves the second factor is back at the saved accounts, which can be removed', async () => {
+  prefs = { accounts: [{ ...user, token: 'saved' }], token: 'unknown' }
+  answers['POST /auth/login/password'] = { body: { mfa_required: true, mfa_challenge: 'c-1' } }
+  await open()
+  await press('切换账号')
+  await typePassword()
+  await press('我已阅读并同意')
+  await press('登录')
+  await press('换个账号登录')
+  await press('删除 上次登录的账号 的登录记录')
+  await press('删除记录')
+  expect(text()).not.toContain('上次登录的账号')
+  expect(prefs).toMatchObject({ token: null, accounts: [{ token: 'saved' }] })
 })
 
 test('a saved account whose login was revoked leaves the list, with one reason', async () => {
@@ -211,10 +271,10 @@ test('a code can be sent again after a minute', async () => {
   answers['POST /auth/login-code'] = { body: { debug_code: '100111' } }
   await open()
   await press('获取验证码')
-  await fill('手机号 / 邮箱', '13800000001')
+  await fill('账号', '13800000001')
   await press('获取验证码')
   expect(text()).toContain('测试环境验证码：100111')
-  expect(document.activeElement).toBe(document.querySelector('input[placeholder="验证码"]'))
+  expect(document.activeElement).toBe(field('验证码'))
   await press('60 秒')
   await vi.advanceTimersByTimeAsync(59_000)
   await press('1 秒')
@@ -229,10 +289,10 @@ test('the authenticator is offered while diagnosing, and left with it once nothi
   answers['POST /auth/login/code'] = refusal(400, 'code_invalid', '账号或动态码不正确')
   await open()
   await press('验证器')
-  await fill('手机号 / 邮箱', '小七')
-  await fill('验证码', '123456')
+  await fill('账号', '小七')
+  await fill('验证器动态码', '123456')
   await press('我已阅读并同意')
-  find('button', '登录').click()
+  control('登录').click()
   diagnosticsVisible.value = false
   await nextTick()
   expect(text()).toContain('验证器动态码')

@@ -2,9 +2,9 @@ import { ApiError } from '@vostrala/api/error'
 import type { LoginOutcome } from '@vostrala/api/records/session'
 import { ref } from 'vue'
 import { isNavigationFailure, NavigationFailureType, useRoute, useRouter } from 'vue-router'
-import { api } from '../app/api'
 import { sessionLostMessage } from '../app/request'
-import { failureText } from './failure-text'
+import { enterOnlineSession } from '../app/session'
+import { failureText } from './forms/failure-text'
 
 const HOME = '/events'
 
@@ -26,12 +26,13 @@ export function useSignInAttempt() {
     if (busy.value) return false
     busy.value = true
     error.value = ''
+    const lostBefore = sessionLostMessage.value
     try {
       await work()
       return true
     } catch (failure) {
-      // The page was signed out over this and says so already.
-      const told = failure instanceof ApiError && failure.status === 401 && sessionLostMessage.value
+      // The page was signed out over this and says so already, unless the takeover dialog covers it.
+      const told = sessionLostMessage.value && sessionLostMessage.value !== lostBefore && !takeover.value
       error.value = told ? '' : failureText(failure, otherwise)
       return false
     } finally {
@@ -45,7 +46,7 @@ export function useSignInAttempt() {
 
   async function enter(expected?: string) {
     try {
-      await api.enterOnlineSession(onlineId, expected)
+      await enterOnlineSession(onlineId, expected)
     } catch (failure) {
       const conflict = failure instanceof ApiError && failure.code === 'client_online_conflict'
       if (!conflict || !failure.fields?.expected) throw failure

@@ -1,0 +1,62 @@
+import { ApiError } from '@vostrala/api/error'
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { ref, shallowRef, watch } from 'vue'
+import { api } from '../../app/api'
+import { registerPushReceivers } from '../../app/push'
+import { failureText } from '../forms/failure-text'
+import { useQrTicket } from './qr-ticket'
+
+/** The last code that the server saw a phone scan. */
+const lastScan = shallowRef<{ ticketId: string; at: number }>()
+
+export function notePhoneLoginTicket({ ticket_id: ticketId }: ServerFrame) {
+  if (typeof ticketId === 'string' && ticketId) lastScan.value = { ticketId, at: Date.now() }
+}
+
+registerPushReceivers({ notePhoneLoginTicket })
+
+/** Signs a phone in to the account of this client, once the user has said that the phone is theirs. */
+export function usePhoneLogin() {
+  const deciding = ref(false)
+  const qr = useQrTicket({
+    create: api.startMobileQr,
+    every: 2000,
+    async check({ id }, isCurrent) {
+      try {
+        const { status, phone } = await api.getQrTicket(id)
+        if (!isCurrent()) return
+        if (phone) qr.phone.value = phone
+        if (status === 'done' || status === 'denied') qr.end(status)
+        else if (status === 'scanned' && qr.status.value === 'pending') qr.status.value = status
+      } catch (failure) {
+        if (isCurrent() && failure instanceof ApiError && failure.status === 404) qr.end('expired')
+      }
+    },
+  })
+
+  // Quicker than the next question to the server.
+  watch(lastScan, (scan) => {
+    if (qr.status.value === 'pending' && scan?.ticketId === qr.ticket.value?.id) void qr.ask()
+  })
+
+  async function decide(allow: boolean) {
+    const id = qr.ticket.value?.id
+    if (deciding.value || !id) return
+    deciding.value = true
+    qr.error.value = ''
+    try {
+      await api.confirmQrLogin(id, allow)
+      if (!allow) return qr.end('denied')
+      qr.status.value = 'approved'
+      qr.keep()
+      // The code may have run out, and the questions with it, while the decision was on its way.
+      qr.askLater()
+    } catch (failure) {
+      qr.error.value = failureText(failure, '操作失败，请重试')
+    } finally {
+      deciding.value = false
+    }
+  }
+
+  return { ...qr, deciding, decide }
+}

@@ -1,0 +1,142 @@
+import type { VerificationApi } from '@vostrala/api'
+import type { TotpSetup, VerificationChannel, VerificationStatus } from '@vostrala/api/records/account'
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { featureFlags } from '../../app/data'
+import { settleVerification, verificationBootstrapNeeded, verificationOpen } from '../../app/request'
+import { failureText } from '../forms/failure-text'
+
+const RESEND_MS = 60_000
+
+export type VerificationCalls = Pick<
+  VerificationApi,
+  'status' | 'sendCode' | 'verify' | 'bootstrap' | 'startMFA' | 'confirmMFA'
+>
+
+export type VerificationModel = ReturnType<typeof useVerificationModel>
+
+/** Proves who the user is, so that the request that was refused for want of it can go out again. */
+export function useVerificationModel(api: VerificationCalls) {
+  const status = shallowRef<VerificationStatus>()
+  const channel = ref<VerificationChannel>()
+  const code = ref('')
+  const sent = ref(false)
+  const password = ref('')
+  const binding = shallowRef<TotpSetup>()
+  const recoveryCodes = ref<string[]>([])
+  const busy = ref(false)
+  const error = ref('')
+  /** Outlives the prompt: reopening it is no way round the pause. */
+  let nextCodeAt = 0
+  /** Raised when a prompt opens or closes; what was asked for before concerns nobody any more. */
+  let turn = 0
+
+  const step = computed(() => {
+    if (!status.value) return 'loading'
+    if (binding.value && featureFlags.totp_binding) return 'binding'
+    if (status.value.channels.length) return 'channel'
+    return verificationBootstrapNeeded.value || featureFlags.totp_binding ? 'password' : 'none'
+  })
+
+  /** Ends the running action when its prompt has gone, so that it can't answer the next one. */
+  async function answer<T>(reply: Promise<T>): Promise<T> {
+    const own = turn
+    const value = await reply
+    if (own !== turn) throw new Error('the prompt has closed')
+    return value
+  }
+
+  async function run(work: () => Promise<void>) {
+    if (busy.value) return
+    const own = turn
+    busy.value = true
+    error.value = ''
+    await work().catch((failure) => {
+      if (own === turn) error.value = failureText(failure, '验证失败')
+    })
+    if (own === turn) busy.value = false
+  }
+
+  async function load() {
+    status.value = undefined
+    status.value = await answer(api.status())
+    selectChannel(status.value.channels[0]?.kind)
+  }
+
+  function selectChannel(kind?: VerificationChannel) {
+    channel.value = kind
+    code.value = ''
+    sent.value = false
+    error.value = ''
+  }
+
+  const sendCode = () =>
+    run(async () => {
+      if (Date.now() < nextCodeAt) throw new Error('请一分钟后再获取验证码')
+      const sending = api.sendCode({ channel: channel.value! })
+      await answer(sending.then(() => (nextCodeAt = Date.now() + RESEND_MS)))
+      sent.value = true
+    })
+
+  const verify = () =>
+    run(async () => {
+      await answer(api.verify({ channel: channel.value!, code: code.value }))
+      settleVerification(true)
+    })
+
+  const confirmPassword = () =>
+    run(async () => {
+      await answer(api.bootstrap({ password: password.value }))
+      password.value = ''
+      if (verificationBootstrapNeeded.value) return settleVerification(true)
+      if (featureFlags.totp_binding) binding.value = await answer(api.startMFA())
+    })
+
+  const confirmBinding = () =>
+    run(async () => {
+      const { recovery_codes: codes } = await answer(api.confirmMFA({ code: code.value }))
+      recoveryCodes.value = codes
+      binding.value = undefined
+      await load()
+    })
+
+  /** Not in the middle of a call: a binding would take place, and its recovery codes reach nobody. */
+  function cancel() {
+    if (!busy.value) settleVerification(false)
+  }
+
+  watch(
+    verificationOpen,
+    (open) => {
+      turn += 1
+      busy.value = false
+      password.value = ''
+      binding.value = undefined
+      recoveryCodes.value = []
+      status.value = undefined
+      if (open) void run(load)
+    },
+    // At once: a prompt that closes and opens within one tick is another prompt.
+    { immediate: true, flush: 'sync' },
+  )
+  onScopeDispose(() => settleVerification(false))
+
+  return reactive({
+    open: verificationOpen,
+    step,
+    status,
+    channel,
+    selectChannel,
+    code,
+    sent,
+    sendCode,
+    verify,
+    password,
+    confirmPassword,
+    binding,
+    confirmBinding,
+    recoveryCodes,
+    busy,
+    error,
+    cancel,
+  })
+}
