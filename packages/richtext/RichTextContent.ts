@@ -13,9 +13,10 @@ export const RichTextContent = defineComponent({
     assetBase: { type: String, default: '' },
   },
   setup(props) {
-    return () =>
+    const content = () =>
       isRecord(props.document) && props.document.type === 'doc'
-        ? h('div', { class: 'rich-text' }, [drawNode(props.document, props.assetBase)])
-        : h('p', { class: 'rich-text' }, props.fallback)
+        ? drawNode(props.document, props.assetBase)
+        : h('p', props.fallback)
+    return () => h('div', { class: 'rich-text' }, [content()])
   },
 })

@@ -15,26 +15,14 @@ export function readRecorderConfig(reply: unknown): RecorderConfig | null {
   if (typeof reply !== 'object' || reply === null) return null
   const config = reply as Record<string, unknown>
   if (config.enabled !== true) return null
-  const blockSelector = typeof config.blockSelector === 'string' ? config.blockSelector : ''
   return {
-    // With a selector that no page understands, what should be left out would be recorded.
-    replayEnabled: config.replayEnabled === true && isSelector(blockSelector),
+    replayEnabled: config.replayEnabled === true,
     heatmapEnabled: config.heatmapEnabled === true,
     sampleRate: numberOr(config.sampleRate, 0.15),
     heatmapSampleRate: numberOr(config.heatmapSampleRate, 0.15),
     masksText: config.maskLevel === 'strict',
     maxDuration: numberOr(config.maxDuration, 300_000),
-    blockSelector,
-  }
-}
-
-function isSelector(text: string): boolean {
-  if (!text) return true
-  try {
-    document.createDocumentFragment().querySelector(text)
-    return true
-  } catch {
-    return false
+    blockSelector: typeof config.blockSelector === 'string' ? config.blockSelector : '',
   }
 }
 

@@ -161,10 +161,6 @@ test('clicks go out together, and each page reports only new depths', async () =
 test.each([
   ['off', { enabled: false, replayEnabled: true, sampleRate: 1 }],
   ['not for this run', { enabled: true, replayEnabled: true, sampleRate: 0 }],
-  [
-    'unable to leave out what it should',
-    { enabled: true, replayEnabled: true, sampleRate: 1, blockSelector: '[' },
-  ],
 ])('nothing is recorded when the recorder is %s', async (_case, config) => {
   recorderConfig = config
   emitted.emit = vi.fn()

@@ -2,15 +2,19 @@ import type { CurrentUser } from '@vostrala/api/records/session'
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
+import { roomGateError, staffConfirmPrompt } from '../rooms'
 import App from './App.vue'
 import { resetAccountData, storeContainer, useAccount } from './data'
-import { roomGateError, staffConfirmPrompt } from './later'
 import { useRoomRealname } from './room-realname'
 
 vi.mock('./page-services', async () => {
   const { ref } = await import('vue')
   return { usePageServices: () => ({ booted: ref(true), failed: ref(false) }) }
 })
+vi.mock('../chat', async (original) => ({
+  ...(await original<object>()),
+  SocialView: { name: 'SocialView', props: ['fullscreenMode', 'mainInteraction'], template: '<aside />' },
+}))
 vi.mock('./software-tour', () => ({ offerSoftwareTour: () => {} }))
 
 let width = 1200
@@ -35,11 +39,6 @@ async function show(path = '/lobby') {
       directives: { tooltip: {} },
       stubs: {
         TitleBar: { template: titleBar },
-        SocialView: {
-          name: 'SocialView',
-          props: ['fullscreenMode', 'mainInteraction'],
-          template: '<aside />',
-        },
         SideNav: { template: '<nav />' },
         ...Object.fromEntries(
           ['AnnouncementBanner', 'GuestNotice', 'PendingRatingPrompt', 'UpdateNotice'].map((name) => [

@@ -1,19 +1,16 @@
 import type { ActiveRoom, CurrentUser } from '@vostrala/api/records/session'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createApp } from 'vue'
-import { createMemoryHistory, type RouteRecordRaw, type Router } from 'vue-router'
+import { createMemoryHistory, createRouter, type RouteRecordRaw, type Router } from 'vue-router'
 import { featureFlags, installDataLayer, resetAccountData, useAccount } from './data'
-import { createAppRouter } from './router'
+import { installGuards } from './guards'
+import { routes } from './routes'
 
 const gateRoomEntry = vi.hoisted(() => vi.fn())
 const listFeaturedEvents = vi.hoisted(() => vi.fn())
-vi.mock('./later', async (original) => ({ ...(await original<object>()), gateRoomEntry }))
+vi.mock('../rooms', async (original) => ({ ...(await original<object>()), gateRoomEntry }))
 vi.mock('./api/events', () => ({ listFeaturedEvents }))
 vi.mock('./session', async (original) => ({ ...(await original<object>()), ensureSession: async () => {} }))
-vi.mock('./routes', async (original) => {
-  const { routes } = await original<{ routes: RouteRecordRaw[] }>()
-  return { routes: routes.map((route) => ('component' in route ? { ...route, component: {} } : route)) }
-})
 
 installDataLayer(createApp({}))
 let router: Router
@@ -37,7 +34,9 @@ beforeEach(() => {
   featureFlags.realname = false
   gateRoomEntry.mockReset().mockResolvedValue(true)
   listFeaturedEvents.mockReset().mockResolvedValue(events(1))
-  router = createAppRouter(createMemoryHistory())
+  const bare = routes.map((route) => ('component' in route ? { ...route, component: {} } : route))
+  router = createRouter({ history: createMemoryHistory(), routes: bare as RouteRecordRaw[] })
+  installGuards(router)
 })
 
 const seat = { id: 7, title: '七号' }
@@ -55,6 +54,26 @@ test.each<[string, { user?: ActiveRoom | null; featured?: () => Promise<unknown>
   if (user !== undefined) signIn(1, user)
   if (featured) listFeaturedEvents.mockImplementation(featured)
   expect(await goes(...paths)).toBe(end)
+})
+
+test('a server that never names its events keeps nobody on the start screen', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  signIn(1)
+  listFeaturedEvents.mockReturnValue(new Promise(() => {}))
+  const end = goes('/')
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(await end).toBe('/events')
+})
+
+test('a session that ends on the way does not arrive', async () => {
+  await goes('/login')
+  signIn(1)
+  gateRoomEntry.mockImplementation(async () => {
+    resetAccountData()
+    return true
+  })
+  expect(await goes('/room/7')).toBe('/login?redirect=/room/7')
 })
 
 test('signing in again, and switching accounts, leads back to the seat once more', async () => {

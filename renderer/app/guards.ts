@@ -5,27 +5,33 @@ import {
   type RouteLocationRaw,
   type Router,
 } from 'vue-router'
-import { useActiveRoom } from '../rooms/active-room'
+import { gateRoomEntry, useActiveRoom } from '../rooms'
 import { listFeaturedEvents } from './api/events'
 import { featureAllowsPath, fetchResource } from './data'
 import { addBreadcrumb } from './errors'
-import { gateRoomEntry } from './later'
 import { ensureSession, useSession } from './session'
 
 /** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
 const resultPages = ['payment-result', 'realname-result']
 
-const PATIENCE_MS = 3000
+/** Requests have no time limit of their own, and the start screen stays until the first page has passed the guard. */
+const FEATURED_ANSWER_MS = 3000
+
+/** The sign-in page, which leads on to this page. */
+const signInFor = ({ fullPath }: RouteLocationNormalized) => ({
+  name: 'login',
+  query: { redirect: fullPath },
+})
 
 function enterRoom(to: RouteLocationNormalized): Promise<boolean> {
   const { pwd } = to.query
   return gateRoomEntry(Number(to.params.id), typeof pwd === 'string' ? pwd : '')
 }
 
-/** Where the server doesn't say, the events page itself tells what is wrong; nobody waits long for that here. */
+/** Where the server doesn't say, the events page itself tells what is wrong. */
 async function hasFeaturedEvents(): Promise<boolean> {
   const asked = fetchResource('events', listFeaturedEvents, false, ['featured'])
-  const outOfTime = new Promise<true>((resolve) => setTimeout(resolve, PATIENCE_MS, true))
+  const outOfTime = new Promise<true>((resolve) => setTimeout(resolve, FEATURED_ANSWER_MS, true))
   return Promise.race([asked.then(({ items }) => items.length > 0).catch(() => true), outOfTime])
 }
 
@@ -39,11 +45,11 @@ export function installGuards(router: Router): void {
     to: RouteLocationNormalized,
     from: RouteLocationNormalized,
   ): Promise<RouteLocationRaw | boolean> {
+    if (!featureAllowsPath(to.path)) return '/'
     await ensureSession()
-    if (!(await featureAllowsPath(to.path))) return '/'
     const user = currentUser.value
     if (!user) {
-      if (!to.meta.public) return { name: 'login', query: { redirect: to.fullPath } }
+      if (!to.meta.public) return signInFor(to)
       lastGuardUserId = null
       return true
     }
@@ -65,6 +71,8 @@ export function installGuards(router: Router): void {
   }
 
   router.beforeEach(guard)
+  // The session may have ended while the guard waited or the view loaded.
+  router.beforeResolve((to) => (to.meta.public || currentUser.value ? true : signInFor(to)))
   // Runs for stopped navigations too.
   router.afterEach((to, _from, failure) => {
     addBreadcrumb('navigation', to.path)

@@ -1,8 +1,12 @@
-import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../rooms/active-room'
-import { publicOverlayState } from '../rooms/overlay-client'
+import {
+  isRoomGoneError,
+  publicOverlayState,
+  refreshActiveRoom,
+  renewRoomLeaseNow,
+  useActiveRoom,
+} from '../rooms'
 import { reportRoomNet } from './api/room-network'
 import { bridge } from './bridge'
-import { renewRoomLeaseNow } from './later'
 
 const SAMPLE_MS = 20_000
 

@@ -25,7 +25,7 @@ vi.mock('../ui', () => ({
 vi.mock('./errors', () => ({ installErrorHooks: running('errors') }))
 vi.mock('./tray-sync', () => ({ syncTray: running('tray') }))
 vi.mock('./voice-widget', () => ({ syncVoiceWidget: running('widget') }))
-vi.mock('./push', () => ({ startPushRouting: running('push'), registerPushReceivers: () => {} }))
+vi.mock('./push', () => ({ startPushRouting: running('push') }))
 vi.mock('./deep-links', () => ({ bindDeepLinks: running('links') }))
 vi.mock('./net-sample', () => ({ startNetSampleLoop: running('sample') }))
 vi.mock('./net-quality', () => ({ startNetQualityLoop: running('quality') }))
@@ -38,16 +38,15 @@ vi.mock('./socket', () => ({
   connectSocket: () => log.push('socket'),
   closeSocket: () => log.push('-socket'),
 }))
-vi.mock('./later', () => ({
-  startChatSync: running('chat'),
-  watchClipboardJoinCode: running('clipboard'),
-  watchMembershipAlarm: running('alarm'),
-  loadCatalog: running('catalog'),
+vi.mock('../chat', () => ({ startChatSync: running('chat'), loadCatalog: running('catalog') }))
+vi.mock('../clubs', () => ({ watchMembershipAlarm: running('alarm') }))
+vi.mock('../tours', () => ({
   finishRoomOnboarding: () => {},
   finishSoftwareOnboarding: () => log.push('-tours'),
 }))
-vi.mock('../rooms/active-room', () => ({ onActiveRoomRevoked: running('revoked') }))
-vi.mock('../rooms/overlay-client', () => ({
+vi.mock('../rooms', () => ({
+  watchClipboardJoinCode: running('clipboard'),
+  onActiveRoomRevoked: running('revoked'),
   useOverlay: () => ({ state: {}, leaveInBackground: async () => log.push('-network') }),
 }))
 
@@ -98,9 +97,10 @@ test('a restored session starts everything once, and the end of the page stops i
   expect(started).toEqual([...ofWindow, 'chat', 'push', ...entering(1), 'updates', ...ofPage])
 
   const stopped = await since(() => page.unmount())
-  const services = [...ofWindow, 'push', ...ofPage, 'updates', 'socket', 'tours'].map((name) => `-${name}`)
-  expect([...stopped].sort()).toEqual(services.sort())
-  expect(stopped.at(-1)).toBe('-socket')
+  expect(stopped.join(' ')).toBe(
+    '-tours -updates -widget -push -links -clipboard -alarm -revoked -sample -quality ' +
+      '-tray -visibility -maximized -catalog -errors -socket',
+  )
   expect(await since(() => signIn(2))).toEqual([])
 })
 

@@ -1,20 +1,14 @@
 import { computed, onBeforeUnmount, onMounted, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { onActiveRoomRevoked } from '../rooms/active-room'
-import { useOverlay } from '../rooms/overlay-client'
+import { loadCatalog, startChatSync } from '../chat'
+import { watchMembershipAlarm } from '../clubs'
+import { onActiveRoomRevoked, useOverlay, watchClipboardJoinCode } from '../rooms'
+import { finishRoomOnboarding, finishSoftwareOnboarding } from '../tours'
 import { bindWindowVisibility, trackWindowMaximized } from '../ui'
 import { bridge } from './bridge'
 import { bindDeepLinks } from './deep-links'
 import { hydratePeople } from './directories'
 import { installErrorHooks } from './errors'
-import {
-  finishRoomOnboarding,
-  finishSoftwareOnboarding,
-  loadCatalog,
-  startChatSync,
-  watchClipboardJoinCode,
-  watchMembershipAlarm,
-} from './later'
 import { startNetQualityLoop } from './net-quality'
 import { startNetSampleLoop } from './net-sample'
 import { startPushRouting } from './push'
@@ -23,6 +17,8 @@ import { closeSocket, connectSocket } from './socket'
 import { syncTray } from './tray-sync'
 import { startUpdateChecks, stopUpdateChecks } from './updates'
 import { syncVoiceWidget } from './voice-widget'
+
+type Stop = () => void
 
 function finishTours() {
   finishRoomOnboarding()
@@ -43,8 +39,10 @@ export function usePageServices() {
   const failed = ref(false)
   const stopVoiceWidget = syncVoiceWidget()
   let shown = false
-  let ofWindow: (() => void)[] = []
-  let ofAccount: (() => void)[] = []
+  let ofWindow: Stop[] = []
+  let ofAccount: Stop[] = []
+  let stopCatalog: Stop | undefined
+  let stopErrorHooks: Stop | undefined
 
   watch(userId, finishTours)
   watch(
@@ -78,11 +76,14 @@ export function usePageServices() {
     if (userId.value !== undefined) enter(userId.value)
     startUpdateChecks(() => userId.value)
     ofAccount.push(
+      // Only from here on: a restored session has just entered, and would count as two launches.
       watch(userId, (id) => (id === undefined ? leave() : enter(id))),
       bindDeepLinks(router),
       watchClipboardJoinCode(router),
       watchMembershipAlarm(),
-      loadCatalog(),
+    )
+    stopCatalog = loadCatalog()
+    ofAccount.push(
       onActiveRoomRevoked((roomId) => void leaveInBackground(roomId)),
       startNetSampleLoop(),
       startNetQualityLoop(() => overlay.value),
@@ -91,7 +92,8 @@ export function usePageServices() {
 
   onMounted(async () => {
     shown = true
-    ofWindow = [installErrorHooks(), trackWindowMaximized(), bindWindowVisibility(), syncTray(router)]
+    stopErrorHooks = installErrorHooks()
+    ofWindow = [trackWindowMaximized(), bindWindowVisibility(), syncTray(router)]
     try {
       await ensureSession()
     } catch (error) {
@@ -108,7 +110,8 @@ export function usePageServices() {
     shown = false
     finishTours()
     stopUpdateChecks()
-    for (const stop of [stopVoiceWidget, ...ofAccount, ...ofWindow.reverse()]) stop()
+    for (const stop of [stopVoiceWidget, ...ofAccount, ...ofWindow.reverse(), stopCatalog, stopErrorHooks])
+      stop?.()
     closeSocket()
   })
 

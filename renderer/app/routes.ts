@@ -1,4 +1,9 @@
-import type { RouteRecordRaw } from 'vue-router'
+import type { RouteComponent, RouteRecordRaw } from 'vue-router'
+import { ClubsView, EventDetailView, EventsView, PaymentResultView } from '../clubs'
+import { SupportView } from '../diagnostics'
+import { LoginView, RealnameResultView } from '../login'
+import { GrowthView, LeaderboardView, ProfileView } from '../profile'
+import { JoinView, LobbyView, RecentRoomsView, RoomView } from '../rooms'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -9,40 +14,29 @@ declare module 'vue-router' {
   }
 }
 
-const route = (name: string, path: string, title: string, component: RouteRecordRaw['component']) =>
-  ({ name, path, component, meta: { title } }) as RouteRecordRaw
+const route = (name: string, path: string, title: string, component: () => Promise<RouteComponent>) => ({
+  name,
+  path,
+  component,
+  meta: { title },
+})
 
 /** Every page of the main window; each view is loaded when its route is first entered. */
 export const routes: RouteRecordRaw[] = [
-  {
-    name: 'login',
-    path: '/login',
-    component: () => import('../login/LoginView.vue'),
-    meta: { title: '登录', public: true },
-  },
-  route(
-    'realname-result',
-    '/verification/result',
-    '实名认证',
-    () => import('../login/RealnameResultView.vue'),
-  ),
-  route(
-    'payment-result',
-    '/payment/result/:orderNo',
-    '支付结果',
-    () => import('../clubs/PaymentResultView.vue'),
-  ),
+  { name: 'login', path: '/login', component: LoginView, meta: { title: '登录', public: true } },
+  route('realname-result', '/verification/result', '实名认证', RealnameResultView),
+  route('payment-result', '/payment/result/:orderNo', '支付结果', PaymentResultView),
   { path: '/', redirect: '/events' },
-  route('events', '/events', '热门活动', () => import('../clubs/EventsView.vue')),
-  route('event-detail', '/events/:slug', '活动详情', () => import('../clubs/EventDetailView.vue')),
-  route('clubs', '/clubs', '俱乐部', () => import('../clubs/ClubsView.vue')),
-  route('lobby', '/lobby', '野球场', () => import('../rooms/LobbyView.vue')),
-  route('recent-rooms', '/lobby/recent', '最近加入', () => import('../rooms/RecentRoomsView.vue')),
-  route('room', '/room/:id', '房间', () => import('../rooms/RoomView.vue')),
-  route('join', '/join/:code', '加入房间', () => import('../rooms/JoinView.vue')),
-  route('growth', '/growth', '我的成长', () => import('../profile/GrowthView.vue')),
-  route('leaderboard', '/leaderboard', '排行榜', () => import('../profile/LeaderboardView.vue')),
-  route('support', '/support', '帮助与客服', () => import('../diagnostics/SupportView.vue')),
-  route('profile', '/profile', '个人中心', () => import('../profile/ProfileView.vue')),
+  route('events', '/events', '热门活动', EventsView),
+  route('event-detail', '/events/:slug', '活动详情', EventDetailView),
+  route('clubs', '/clubs', '俱乐部', ClubsView),
+  route('lobby', '/lobby', '野球场', LobbyView),
+  route('recent-rooms', '/lobby/recent', '最近加入', RecentRoomsView),
+  route('room', '/room/:id', '房间', RoomView),
+  route('join', '/join/:code', '加入房间', JoinView),
+  route('growth', '/growth', '我的成长', GrowthView),
+  route('leaderboard', '/leaderboard', '排行榜', LeaderboardView),
+  route('support', '/support', '帮助与客服', SupportView),
+  route('profile', '/profile', '个人中心', ProfileView),
   { path: '/:rest(.*)*', redirect: '/events' },
 ]

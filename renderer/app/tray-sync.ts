@@ -1,8 +1,9 @@
 import { watch } from 'vue'
 import type { Router } from 'vue-router'
-import { useActiveRoom } from '../rooms/active-room'
+import { unreadCount } from '../chat'
+import { useActiveRoom } from '../rooms'
+import { useVoice } from '../voice'
 import { bridge } from './bridge'
-import { unreadCount, useVoice } from './later'
 
 /** Keeps the tray's menu in step with the page and carries out its commands; returns what ends that. */
 export function syncTray(router: Router): () => void {

@@ -1,9 +1,10 @@
 import { computed, watch } from 'vue'
 import type { VoiceWidgetPerson } from '../../bridge'
-import { useActiveRoom } from '../rooms/active-room'
+import { displayName } from '../chat'
+import { useActiveRoom, useRoomSocial } from '../rooms'
+import { useRoomTeams, useVoice } from '../voice'
 import { bridge } from './bridge'
 import { usePeople } from './directories'
-import { displayName, useRoomSocial, useRoomTeams, useVoice } from './later'
 import { useSession } from './session'
 
 /** Keeps the voice widget's window in step with the user's team; returns what ends that. */

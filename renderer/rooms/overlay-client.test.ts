@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { initialOverlayState, type OverlayFinding, type OverlayState } from '../../bridge'
-import { diagnosticsVisible } from '../login/diagnostics-mode'
+import { diagnosticsVisible } from '../diagnostics/diagnostics-mode'
 import { useOverlay } from './overlay-client'
 
 let push: ((state: OverlayState) => void) | undefined

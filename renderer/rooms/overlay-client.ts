@@ -4,7 +4,7 @@ import { initialOverlayState, type OverlayFinding, type OverlayState } from '../
 import { bridge } from '../app/bridge'
 import { storeContainer } from '../app/data'
 import { captureException } from '../app/errors'
-import { diagnosticsVisible } from '../login/diagnostics-mode'
+import { diagnosticsVisible } from '../diagnostics/diagnostics-mode'
 
 const useStore = defineStore('overlay', () => ({ state: shallowRef<OverlayState>(initialOverlayState) }))
 const mirror = () => useStore(storeContainer)

@@ -1,5 +1,5 @@
 import type { OverlayState } from '../../bridge'
-import { diagnosticsVisible } from '../login/diagnostics-mode'
+import { diagnosticsVisible } from '../diagnostics/diagnostics-mode'
 
 const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
   preparing: '正在准备网络',

@@ -1,4 +1,15 @@
-export { isTeachingEvent, teachingScopeKey, useTeachingScope, type TeachingScope } from './scope'
-export { findTeachingElements, teachingTargetRevision, vRoomTeaching } from './targets'
+import { defineAsyncComponent } from 'vue'
+
 export { activeGuide, canShowGuide, claimGuide, markGuideShown, releaseGuide } from './guide'
-export { teachingModelSchemas, type TeachingView } from './schemas'
+export {
+  isTeachingEvent,
+  teachingScopeKey,
+  useTeachingScope,
+  useViewModel,
+  type TeachingScope,
+} from './scope'
+export { findTeachingElements, teachingTargetRevision, vRoomTeaching } from './targets'
+export * from './later'
+
+export const RoomOnboardingScene = defineAsyncComponent(() => import('./RoomOnboardingScene.vue'))
+export const SoftwareOnboardingScene = defineAsyncComponent(() => import('./SoftwareOnboardingScene.vue'))

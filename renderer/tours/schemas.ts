@@ -13,32 +13,23 @@ interface Defaults {
 }
 
 type Words<Line extends string> = Line extends `${infer Word} ${infer Rest}` ? Word | Words<Rest> : Line
-type Named<D, Kind extends keyof Defaults> = D extends {
-  readonly [K in Kind]: readonly (infer Line extends string)[]
-}
-  ? Words<Line>
-  : never
+type Lines<D> = Extract<D[Exclude<keyof D, 'other'>], readonly string[]>
+type FieldName<D extends Defaults> =
+  | Words<Lines<D>[number]>
+  | (D extends { other: infer Other } ? keyof Other & string : never)
 
-type FieldsOf<D extends Defaults> = Record<Named<D, 'null' | 'unset'>, unknown> &
-  Record<Named<D, 'false' | 'true'>, boolean> &
-  Record<Named<D, 'zero'>, number> &
-  Record<Named<D, 'text'>, string> &
-  Record<Named<D, 'list'>, unknown[]> &
-  Record<Named<D, 'record'>, Record<string, unknown>> &
-  (D['other'] extends Readonly<Record<string, unknown>> ? D['other'] : unknown)
-
-export interface TeachingModelSchema<Fields = Record<string, unknown>, Action extends string = string> {
+export interface TeachingModelSchema<Field extends string = string, Action extends string = string> {
   /** Member name to default; each model takes deep copies. */
-  fields: Fields
+  fields: Record<Field, unknown>
   /** Members that fail inside a tour unless the tour supplies them. */
   actions: readonly Action[]
 }
 
-const words = (lines: readonly string[] = []) => lines.flatMap((line) => (line ? line.split(' ') : []))
+const words = (lines: readonly string[] = []) => lines.flatMap((line) => line.split(' '))
 
-function schema<const D extends Defaults, const Lines extends readonly string[]>(
+function schema<const D extends Defaults, const Actions extends readonly string[]>(
   defaults: D,
-  actions: Lines,
+  actions: Actions,
 ) {
   const { other, ...kinds } = defaults as Defaults
   const values = {
@@ -56,8 +47,8 @@ function schema<const D extends Defaults, const Lines extends readonly string[]>
     for (const name of words(lines)) fields[name] = structuredClone(values[kind as keyof typeof values])
   }
   return { fields, actions: words(actions) } as unknown as TeachingModelSchema<
-    FieldsOf<D>,
-    Words<Lines[number]>
+    FieldName<D>,
+    Words<Actions[number]>
   >
 }
 
@@ -383,3 +374,14 @@ export const teachingModelSchemas = {
 }
 
 export type TeachingView = keyof typeof teachingModelSchemas
+
+/** Read by their views, and supplied by a tour without standing in a schema. */
+interface SuppliedMembers {
+  RoomView: 'memberMeasuring' | 'memberNodeGrade'
+}
+
+/** Every name that a view may read of its model. */
+export type ModelMember<View extends TeachingView> =
+  | keyof (typeof teachingModelSchemas)[View]['fields']
+  | (typeof teachingModelSchemas)[View]['actions'][number]
+  | SuppliedMembers[View & keyof SuppliedMembers]

@@ -1,5 +1,5 @@
 import { hasInjectionContext, inject, type InjectionKey, type Ref } from 'vue'
-import type { TeachingView } from './schemas'
+import type { ModelMember, TeachingView } from './schemas'
 
 export interface TeachingPerson {
   id: number
@@ -48,6 +48,19 @@ export const teachingScopeKey: InjectionKey<TeachingScope> = Symbol('room-teachi
 /** The tour around the calling view, or null when the view is live. */
 export const useTeachingScope = (): TeachingScope | null =>
   hasInjectionContext() ? inject(teachingScopeKey, null) : null
+
+/**
+ * The model of a view that a tour can show: the tour's inside one, else the live one. A live model that lacks a name
+ * of the view's schema doesn't compile, and neither does a view that reads any other.
+ */
+export function useViewModel<View extends TeachingView, Live extends Record<ModelMember<View>, unknown>>(
+  view: View,
+  createLive: () => Live,
+  context: TeachingContext = {},
+): Pick<Live, ModelMember<View>> {
+  const scope = useTeachingScope()
+  return scope ? (scope.model(view, context) as Live) : createLive()
+}
 
 /** Handlers that listen to the whole window leave alone what happens on a tour's demo screens. */
 export const isTeachingEvent = (event: Event): boolean =>

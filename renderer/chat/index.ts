@@ -1,0 +1,5 @@
+import { defineAsyncComponent } from 'vue'
+
+export * from './later'
+
+export const SocialView = defineAsyncComponent(() => import('./SocialView.vue'))

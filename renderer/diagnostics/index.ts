@@ -1,0 +1,3 @@
+export { diagnosticsVisible } from './diagnostics-mode'
+
+export const SupportView = () => import('./SupportView.vue')

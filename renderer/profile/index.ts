@@ -1,0 +1,3 @@
+export const GrowthView = () => import('./GrowthView.vue')
+export const LeaderboardView = () => import('./LeaderboardView.vue')
+export const ProfileView = () => import('./ProfileView.vue')

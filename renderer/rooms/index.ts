@@ -1,0 +1,14 @@
+import { defineAsyncComponent } from 'vue'
+
+export { isRoomGoneError, onActiveRoomRevoked, refreshActiveRoom, useActiveRoom } from './active-room'
+export { publicOverlayState, useOverlay } from './overlay-client'
+export * from './later'
+
+export const JoinView = () => import('./JoinView.vue')
+export const LobbyView = () => import('./LobbyView.vue')
+export const RecentRoomsView = () => import('./RecentRoomsView.vue')
+export const RoomView = () => import('./RoomView.vue')
+
+export const JoinCodeDialog = defineAsyncComponent(() => import('./JoinCodeDialog.vue'))
+export const RoomJoinMembershipDialog = defineAsyncComponent(() => import('./RoomJoinMembershipDialog.vue'))
+export const RoomPasswordDialog = defineAsyncComponent(() => import('./RoomPasswordDialog.vue'))
