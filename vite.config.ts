@@ -1,15 +1,26 @@
 import path from 'node:path'
 import { debugIdPlugin } from '@vostrala/obs/debug-id-plugin'
+import { site } from '@vostrala/site'
 import vue from '@vitejs/plugin-vue'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 
 const pages = path.join(import.meta.dirname, 'renderer')
+
+/** The main window waits for the platform's first answer: the connection is made while its script still loads. */
+const preconnect: Plugin = {
+  name: 'vostrala:preconnect',
+  apply: 'build',
+  transformIndexHtml: (_html, page) =>
+    page.path === '/index.html'
+      ? [{ tag: 'link', attrs: { rel: 'preconnect', href: site.apiOrigin, crossorigin: true } }]
+      : [],
+}
 
 export default defineConfig({
   root: pages,
   // Pages are loaded from files, so every address in them is relative.
   base: './',
-  plugins: [vue(), debugIdPlugin()],
+  plugins: [vue(), debugIdPlugin(), preconnect],
   build: {
     outDir: path.join(import.meta.dirname, 'out/renderer'),
     emptyOutDir: true,

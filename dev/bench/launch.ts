@@ -8,7 +8,7 @@ import { platformHosts, startPlatform } from '../platform'
 import { devCertificate } from '../shell/certificate'
 import { launch } from '../shell/launch'
 
-const ROUNDS = 5
+const ROUNDS = 11
 const SETTLE_MS = 1000
 
 interface Measure {

@@ -64,25 +64,16 @@ export async function launch(options: LaunchOptions = {}) {
     build,
     isWatched,
   }
-  const child = spawn(
-    process.execPath,
-    ['--enable-source-maps', path.join(build, 'start.mjs'), application, ...args],
-    {
-      cwd: application,
-      env: {
-        ...process.env,
-        ...(home && homeVariables(home)),
-        ...options.env,
-        [settingsVariable]: JSON.stringify(settings),
-      },
-      stdio: [
-        'ignore',
-        output === 'keep' ? 'pipe' : 'inherit',
-        output === 'keep' ? 'pipe' : 'inherit',
-        'ipc',
-      ],
+  const child = spawn(process.execPath, [path.join(build, 'start.mjs'), application, ...args], {
+    cwd: application,
+    env: {
+      ...process.env,
+      ...(home && homeVariables(home)),
+      ...options.env,
+      [settingsVariable]: JSON.stringify(settings),
     },
-  )
+    stdio: ['ignore', output === 'keep' ? 'pipe' : 'inherit', output === 'keep' ? 'pipe' : 'inherit', 'ipc'],
+  })
 
   let text = ''
   const printed = [child.stdout, child.stderr].map((stream) => {

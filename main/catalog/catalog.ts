@@ -8,6 +8,8 @@ import { createMediaCache, type Fetch } from './media'
 import { validateCatalog } from './validate'
 
 const REFRESH_PERIOD = 6 * 60 * 60 * 1000
+/** The pictures of a new catalog keep this process busy; the first window needs it more. */
+const FIRST_REFRESH_DELAY = 1000
 
 interface Deps {
   /** The user-data directory. */
@@ -100,7 +102,7 @@ export function createCatalog({ directory, fetch }: Deps) {
 
     startCatalogRefresh(base: string) {
       apiBase = base
-      void refreshCatalog()
+      setTimeout(() => void refreshCatalog(), FIRST_REFRESH_DELAY).unref()
       timer ??= setInterval(() => void refreshCatalog(), REFRESH_PERIOD).unref()
     },
   }

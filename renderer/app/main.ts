@@ -2,6 +2,7 @@ import '@vostrala/tokens/tokens.css'
 import '@vostrala/tokens/base.css'
 import './page.css'
 import { createApp } from 'vue'
+import { LoginView } from '../login'
 import { overflowTitle, tooltip } from '../ui'
 import { publicApi } from './api/families'
 import App from './App.vue'
@@ -21,12 +22,20 @@ app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
 installDataLayer(app)
 const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features())
 initStats(appRouter)
-// The first guard waits for it; asked for here, it goes to the server side by side with the features.
-void ensureSession().catch(() => {})
+// The first page waits for these too; asked for here, they come side by side with the features.
+void Promise.allSettled([ensureSession(), LoginView()])
+
+/** A first page that comes within this time is drawn at once, without the start screen flashing before it. */
+const START_SCREEN_DELAY_MS = 100
 
 // The first guards ask for features, so the router starts with the first answer.
-void ready.then(() => {
-  app.use(appRouter).mount('#app')
-  // Only machines without Chinese fonts load files for it, and only after something is on screen.
-  void import('@vostrala/tokens/fonts.css')
+void ready.then(async () => {
+  app.use(appRouter)
+  await Promise.race([
+    appRouter.isReady().catch(() => {}),
+    new Promise((resolve) => setTimeout(resolve, START_SCREEN_DELAY_MS)),
+  ])
+  app.mount('#app')
+  // Only machines without Chinese fonts load files for these, and they slow every layout: the first goes without.
+  requestIdleCallback(() => void import('@vostrala/tokens/fonts.css'), { timeout: 200 })
 })

@@ -1,5 +1,6 @@
+import { createRequire } from 'node:module'
 import path from 'node:path'
-import iconv from 'iconv-lite'
+import type Iconv from 'iconv-lite'
 import type { Edition } from './editions'
 
 /** What must stand beside the helper for a room's network to work. */
@@ -35,6 +36,8 @@ function queryRegistry(machine: Machine, key: string, name: string): string | un
   if (output.every((byte) => byte < 0x80)) return readValue(output.toString('ascii'), name)
   const page = readValue(query(CODE_PAGES, 'OEMCP').toString('latin1'), 'OEMCP')
   const encoding = page === '65001' ? 'utf8' : `cp${page}`
+  // Its tables are larger than all the rest of this process, and hardly any start needs them.
+  const iconv = createRequire(import.meta.url)('iconv-lite') as typeof Iconv
   return readValue(iconv.decode(output, iconv.encodingExists(encoding) ? encoding : 'cp936'), name)
 }
 
