@@ -1,4 +1,3 @@
-import { readdirSync, readFileSync } from 'node:fs'
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Controls, DemoAccount } from '../dev/platform'
@@ -43,21 +42,9 @@ function publishAnnouncement(): string {
   return `还有 ${published} 条`
 }
 
-/**
- * The button for this belongs to the profile, which has no screen yet. The page loads its own script with the API
- * facade and calls the operation as the button will.
- */
 async function signOut() {
-  const scripts = new URL('assets/', page.url())
-  const facade = readdirSync(scripts)
-    .map((name) => new URL(name, scripts))
-    .find(
-      (file) => file.pathname.endsWith('.js') && readFileSync(file, 'utf8').includes('resumeOnlineSession:'),
-    )
-  expect(facade, 'the script with the API facade').toBeDefined()
-  await page.evaluate(
-    `import('${facade}').then((script) => Object.values(script).find((one) => one?.resumeOnlineSession).logout())`,
-  )
+  await page.getByRole('link', { name: '个人中心' }).click()
+  await press('退出登录 / 切换账号')
 }
 
 test('a push reaches the page within half a second', async () => {

@@ -4,7 +4,7 @@ import { nextTick } from 'vue'
 import { createMemoryHistory, createRouter, RouterView, type Router } from 'vue-router'
 import { loadSavedAccounts, signOutLocally } from '../app/request'
 import { diagnosticsVisible } from '../diagnostics/diagnostics-mode'
-import { control, field, fill, press, recorded, settle, text } from './as-user'
+import { control, field, fill, press, recorded, settle, text } from './as-user.fixture'
 import LoginView from './LoginView.vue'
 
 type Reply = { status?: number; body?: unknown }

@@ -2,7 +2,7 @@ import { ApiError } from '@vostrala/api/error'
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../app/api'
-import { recorded, text } from '../as-user'
+import { recorded, text } from '../as-user.fixture'
 import OAuthDialog from './OAuthDialog.vue'
 
 const started = { ticket_id: 't', auth_url: 'https://provider.example/a' }

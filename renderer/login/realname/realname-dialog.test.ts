@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { api } from '../../app/api'
 import { featureFlags } from '../../app/data'
-import { field, fill, press, recorded, settle, text } from '../as-user'
+import { field, fill, press, recorded, settle, text } from '../as-user.fixture'
 import RealnameResultView from './RealnameResultView.vue'
 
 let page: VueWrapper

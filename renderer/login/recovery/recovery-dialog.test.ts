@@ -1,6 +1,6 @@
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
-import { field, fill, press, recorded, text } from '../as-user'
+import { field, fill, press, recorded, text } from '../as-user.fixture'
 import RecoveryDialog from './RecoveryDialog.vue'
 
 test('a recovery code binds a new authenticator; a refused step keeps what was typed', async () => {
