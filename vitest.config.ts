@@ -4,6 +4,9 @@ import { defineConfig } from 'vitest/config'
 
 const electron = path.join(import.meta.dirname, 'dev/shell/electron.ts')
 
+// Limits only end what hangs: a busy machine takes seconds for what a test loads on demand.
+const patience = { testTimeout: 20_000, expect: { poll: { timeout: 10_000 } } }
+
 export default defineConfig({
   test: {
     projects: [
@@ -12,6 +15,7 @@ export default defineConfig({
         // Code of the main process imports the shell's module; its tests get the stand-in.
         resolve: { alias: { electron } },
         test: {
+          ...patience,
           name: 'machine',
           environment: 'node',
           include: ['{main,bridge,dev,packages,scripts}/**/*.test.ts'],
@@ -19,7 +23,7 @@ export default defineConfig({
       },
       {
         plugins: [vue()],
-        test: { name: 'page', environment: 'happy-dom', include: ['renderer/**/*.test.ts'] },
+        test: { ...patience, name: 'page', environment: 'happy-dom', include: ['renderer/**/*.test.ts'] },
       },
       {
         test: {
@@ -28,6 +32,7 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 20_000 } },
           // Each starts a browser of its own; they come last and have the machine to themselves.
           maxWorkers: 3,
           sequence: { groupOrder: 1 },

@@ -6,7 +6,7 @@ import { decodePng } from '../dev/shell/png'
 import { startClient, type Client } from './client'
 
 // Each scene is examined ten times over.
-vi.setConfig({ testTimeout: 180_000, expect: { poll: { timeout: 20_000 } } })
+vi.setConfig({ testTimeout: 180_000 })
 
 const ROOM = 2001
 const notes = `## 新功能

@@ -1,11 +1,9 @@
 import type { Page } from 'playwright-core'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import type { DemoAccount } from '../dev/platform'
 import { currentTotpCode } from '../dev/platform/world/totp'
 import { startClient, type Client } from './client'
-
-vi.setConfig({ expect: { poll: { timeout: 20_000 } } })
 
 let client: Client
 afterEach(() => client.stop())
@@ -207,6 +205,7 @@ test('a protected action asks for a proof of identity once, and then happens', a
   controls.next.fail('POST /me/realname', { status: 403, code: 'sudo_required' })
   await press(page, '提交核验')
   await press(page, '获取验证码')
+  await sees(page, '验证码已发送，请查收')
   await page.getByLabel('验证码').fill(controls.sentCode(account.name)!)
   await press(page, '验证并继续')
   await sees(page, '认证成功')
