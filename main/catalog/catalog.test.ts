@@ -20,9 +20,6 @@ const games = (...names: string[]) =>
     steam_app_id: null,
   }))
 
-// Each test fetches and stores the whole catalog's pictures.
-vi.setConfig({ testTimeout: 20_000 })
-
 let platform: Platform
 let home: string
 let pushed: CatalogCache[]
@@ -193,6 +190,18 @@ test('pictures that the catalog no longer shows go; downloads under way stay', a
   expect(pictures()).not.toContain(`${hash}.1.tmp`)
   expect(pictures()).not.toContain(new URL(old!.cover_url).hostname)
   expect(readFileSync(media('index.json'), 'utf8')).not.toContain('old.svg')
+})
+
+test.each([
+  ['by itself', async () => catalog.startCatalogRefresh(`http://127.0.0.1:${platform.port}/api/v1`)],
+  ['for a page that asks sooner', refresh],
+])('the first refresh comes once: %s', async (_case, begin) => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const asked = vi.fn(() => Response.json({ changed: false }))
+  answers.set('/games?', asked).set('/stickers?', () => Response.json({ changed: false }))
+  await begin()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(asked).toHaveBeenCalledOnce()
 })
 
 test('the lists are asked for every six hours, with the version that is held', async () => {

@@ -40,6 +40,7 @@ export function createCatalog({ directory, fetch }: Deps) {
   let current: CatalogCache | null = null
   let refresh: Promise<void> | null = null
   let timer: NodeJS.Timeout | null = null
+  let firstRefresh: NodeJS.Timeout | undefined
 
   function readCatalog(): unknown {
     try {
@@ -89,6 +90,7 @@ export function createCatalog({ directory, fetch }: Deps) {
 
   /** Callers at the same time share one refresh. */
   function refreshCatalog(): Promise<void> {
+    clearTimeout(firstRefresh)
     refresh ??= syncCatalog().finally(() => (refresh = null))
     return refresh
   }
@@ -102,7 +104,7 @@ export function createCatalog({ directory, fetch }: Deps) {
 
     startCatalogRefresh(base: string) {
       apiBase = base
-      setTimeout(() => void refreshCatalog(), FIRST_REFRESH_DELAY).unref()
+      firstRefresh = setTimeout(() => void refreshCatalog(), FIRST_REFRESH_DELAY).unref()
       timer ??= setInterval(() => void refreshCatalog(), REFRESH_PERIOD).unref()
     },
   }
