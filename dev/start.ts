@@ -86,7 +86,7 @@ async function main() {
   })
   const helper = await startHelper({ peers: platform.networkPeers })
   const pages = options.watch ? await servePages(platform) : null
-  console.log('\nDemo accounts:')
+  console.log('\nDemo accounts (a code holds once the page has asked for it):')
   for (const { name, password, code, note } of platform.accounts) {
     console.log(`  ${name}  password ${password}${code && `  code ${code}`}  ${note}`)
   }
