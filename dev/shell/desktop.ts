@@ -56,8 +56,6 @@ const describeDialog = ({ kind, title, message, detail, buttons, path, parent }:
   parent,
 })
 
-export type WindowFacts = ReturnType<typeof describeWindow>
-
 /** Things appear a moment after what caused them: this waits for one, and says what never came. */
 async function appears<T>(what: string, find: () => T | null | undefined): Promise<T> {
   for (const end = Date.now() + 5000; Date.now() < end; await pause(10)) {

@@ -6,8 +6,6 @@ type Listener<Details, Reply> = (details: Details, callback: (reply: Reply) => v
 type SendListener = Listener<Electron.OnBeforeSendHeadersListenerDetails, Electron.BeforeSendResponse>
 type ReceiveListener = Listener<Electron.OnHeadersReceivedListenerDetails, Electron.HeadersReceivedResponse>
 
-export type SessionWebRequest = ReturnType<typeof createWebRequest>
-
 /** A rule with the addresses that it is for. The shell keeps one of each kind: a later one replaces it. */
 function createRule<L>() {
   let current: { urls: string[]; listener: L } | null = null
