@@ -4,7 +4,7 @@ import path from 'node:path'
 import { debugIdPlugin } from '@vostrala/obs/debug-id-plugin'
 import { rolldown, watch, type InputOptions, type OutputOptions } from 'rolldown'
 import { build as buildPages } from 'vite'
-import type { BuildInfo } from '../main/app/build-info'
+import type { BuildInfo } from '../main/runtime/build-info'
 import { root } from './root'
 
 interface Bundle {

@@ -4,7 +4,7 @@ import { createHelperLifecycle } from '../../main/helper/lifecycle'
 import { createHelperManager, type HelperManager } from '../../main/helper/manager'
 import { runMaintenanceAcross, shutdownAcross } from '../../main/overlay/across-controllers'
 import { OverlayController } from '../../main/overlay/controller'
-import { CoreBackend } from '../../main/overlay/core-backend'
+import { CoreBackend } from '../../main/overlay/backends/core-backend'
 import { ManualClock, roomTarget, TCP_RELAY, UDP_RELAY } from '../../main/overlay/scripted-network.fixture'
 import { startHelper, type DevHelper } from '.'
 

@@ -1,11 +1,8 @@
-import { readFile } from 'node:fs/promises'
 import { request as httpRequest } from 'node:http'
 import { connect as connectTcp, type Socket } from 'node:net'
 import { connect as connectTls } from 'node:tls'
-import { fileURLToPath } from 'node:url'
 import type { ClientRequestConstructorOptions, Net } from 'electron'
 import { complete } from './missing'
-import type { SessionProtocol } from './protocol'
 import { session } from './session'
 import { settings } from './settings'
 
@@ -45,24 +42,6 @@ function connectMapped(
   const socket = isTls ? connectTls({ ...place, ...trust, servername: hostname }) : connectTcp(place)
   socket.once(isTls ? 'secureConnect' : 'connect', () => done(null, socket))
   socket.once('error', (error) => done(error, socket))
-}
-
-/** The shell's client also opens files and the application's own schemes. */
-export async function shellFetch(
-  protocol: SessionProtocol,
-  input: string | Request,
-  init?: RequestInit,
-): Promise<Response> {
-  const url = typeof input === 'string' ? input : input.url
-  const scheme = url.slice(0, url.indexOf(':'))
-  const handler = protocol.handlers.get(scheme)
-  if (handler) return handler(new Request(input, init))
-  if (scheme !== 'file') return fetch(input, init)
-  try {
-    return new Response(await readFile(fileURLToPath(url)))
-  } catch {
-    throw new Error('net::ERR_FILE_NOT_FOUND')
-  }
 }
 
 /** The older client, with events. Node.js has one so like it that libraries take either; it follows no redirect. */

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { Session as ElectronSession } from 'electron'
 import { app } from './app'
 import { completeClass } from './missing'
-import { shellFetch } from './net'
+import { shellFetch } from './shell-fetch'
 import { createProtocol } from './protocol'
 import { createWebRequest } from './web-request'
 

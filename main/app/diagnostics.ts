@@ -7,14 +7,15 @@ import {
   createVoiceTrace,
   diagnosticToolkit,
   sanitizeDiagnosticEvent,
+  serveDiagnosticsChannels,
+  serveStewardChannels,
   startDiagnostics,
   watchWindowsAndPower,
 } from '../diagnostics'
-import { serveDiagnosticsChannels, serveStewardChannels } from '../ipc/diagnostics-channels'
 import { isRecord } from '../ipc/read'
 import { refuse, type IpcRegistry } from '../ipc/registry'
-import { buildInfo } from './build-info'
-import { clientResources, mainScript } from './paths'
+import { buildInfo } from '../runtime/build-info'
+import { clientResources, mainScript } from '../runtime/paths'
 import type { Services } from './services'
 
 const { app, BrowserWindow } = electron

@@ -9,8 +9,8 @@ import { findDeepLink, registerUrlSchemeClient } from '../links'
 import { installSessionHooks } from '../session'
 import { serveChannels } from './channels'
 import { installAppMenu } from './menu'
-import { clientIcon, clientResources } from './paths'
-import type { RuntimeKind } from './profile'
+import { clientIcon, clientResources } from '../runtime/paths'
+import type { RuntimeKind } from '../runtime/profile'
 import { APP_ID, type Services } from './services'
 
 const { app, BrowserWindow } = electron

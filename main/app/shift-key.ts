@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 import { app } from 'electron'
-import { clientResources } from './paths'
+import { clientResources } from '../runtime/paths'
 
 /** Whoever can't reach the window any more starts the client with Shift held and gets it back where it began. */
 export function isShiftHeldAtLaunch(platform: NodeJS.Platform): boolean {

@@ -10,7 +10,7 @@ import {
   resolveRuntimeProfile,
   runtimeAppName,
   type RuntimeProfile,
-} from './profile'
+} from '../runtime/profile'
 import { installQuitPath } from './quit'
 import { onAppReady } from './ready'
 import { createServices } from './services'

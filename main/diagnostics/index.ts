@@ -1,6 +1,6 @@
+export { serveDiagnosticsChannels, serveStewardChannels } from './channels'
 export { diagnosticToolkit } from './later'
 export { createSenderLimit, sanitizeDiagnosticEvent } from './page-events'
-export { runProcess } from './process-runner'
 export type { StewardRepairClient } from './services'
 export { createVoiceTrace } from './voice-trace'
 export { watchWindowsAndPower } from './window-events'

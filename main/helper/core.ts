@@ -1,4 +1,4 @@
-import { errorCodeOf } from '../diagnostics/error-code'
+import { errorCodeOf } from '../system/error-code'
 import { isRecord } from '../ipc/read'
 import type { Clock } from './clock'
 import { normalizeCoreStatus, readPeerRows, type CoreHost, type StopTarget } from './core-status'

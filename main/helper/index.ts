@@ -1,2 +1,3 @@
 export { createHelperService } from './setup'
 export type { HelperManager } from './manager'
+export type { OverlayHost } from './overlay-host'

@@ -1,4 +1,4 @@
-import { errorCodeOf, readErrorCode } from '../diagnostics/error-code'
+import { errorCodeOf, readErrorCode } from '../system/error-code'
 import { isRecord, isText } from '../ipc/read'
 
 /** One step of the helper's life as this run saw it; goes into diagnostic reports as it is. */

@@ -1,6 +1,6 @@
 import type { OverlayFinding } from '../../bridge/records/overlay'
 import type { RepairResult } from '../../bridge/records/repair'
-import type { OverlayHost } from '../overlay/backend'
+import type { OverlayHost } from './overlay-host'
 import { systemClock, type Clock } from './clock'
 import { createCoreControl } from './core'
 import type { CoreHost } from './core-status'

@@ -1,4 +1,4 @@
-import { errorCodeOf } from '../diagnostics/error-code'
+import { errorCodeOf } from '../system/error-code'
 import { HelperClient } from './client'
 import { missingMethods, type HelperAddress, type HelperHello } from './protocol'
 

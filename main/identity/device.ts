@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import type { OptionalProbes } from '../diagnostics/optional-probes'
+import type { OptionalProbes } from '../system/optional-probes'
 
 const UUID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/i
 /** Names the kind and the version of the hash. */

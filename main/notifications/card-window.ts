@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
-import { bridgeScript, pageFile } from '../app/paths'
-import type { RuntimeProfile } from '../app/profile'
+import { bridgeScript, pageFile } from '../runtime/paths'
+import type { RuntimeProfile } from '../runtime/profile'
 import { CARD_WIDTH } from './card-layout'
 
 export const INITIAL_HEIGHT = 71

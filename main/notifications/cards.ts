@@ -1,6 +1,6 @@
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
 import type { NotificationCardSnapshot, NotificationCenterSnapshot } from '../../bridge'
-import type { RuntimeProfile } from '../app/profile'
+import type { RuntimeProfile } from '../runtime/profile'
 import { push } from '../ipc/push'
 import { isLeft, layoutNotificationCards } from './card-layout'
 import { createCardWindow, INITIAL_HEIGHT, loadCardPage } from './card-window'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { OverlayTarget } from '../../bridge'
-import type { OverlayHost } from './backend'
+import type { OverlayHost } from '../helper'
 import type { OverlayController } from './controller'
 import { roomTarget, TCP_RELAY, teammate, type ScriptedBackend } from './scripted-network.fixture'
 import { finding, network, online, refusing, seconds, useFakeTime } from './watched-room.fixture'

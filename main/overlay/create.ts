@@ -1,11 +1,11 @@
 import { networkInterfaces } from 'node:os'
 import type { RepairResult } from '../../bridge'
 import type { CoreHost } from '../helper/core-status'
-import type { OverlayHost } from './backend'
+import type { OverlayHost } from '../helper'
 import { systemClock } from './clock'
 import { OverlayController, type RoomNetwork } from './controller'
-import { CoreBackend } from './core-backend'
-import { MockBackend } from './mock-backend'
+import { CoreBackend } from './backends/core-backend'
+import { MockBackend } from './backends/mock-backend'
 import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 
 interface Deps<Progress extends unknown[]> {

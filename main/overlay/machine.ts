@@ -8,9 +8,10 @@ import {
   type OverlayTarget,
   type OverlayTrace,
 } from '../../bridge'
-import type { OverlayBackend, OverlayHost } from './backend'
+import type { OverlayHost } from '../helper'
+import type { OverlayBackend } from './backends/backend'
 import type { Clock } from './clock'
-import { OverlayHistory } from './history'
+import { OverlayHistory } from './history/history'
 import { coreGone, type RunningCore } from './running-core'
 
 interface OverlayEvents {

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import type { OverlayInfo } from '../../bridge'
-import type { ProcessRunner } from '../diagnostics/process-runner'
+import type { ProcessRunner } from '../system/process-runner'
 import type { CoreHost } from '../helper/core-status'
-import { componentPath } from './components'
+import { componentPath } from './backends/components'
 
 const VERSION_LIMIT = { timeout: 3000, maxBuffer: 4096 }
 

@@ -4,7 +4,7 @@ import { messageOf } from './error-message'
 import { OverlayMachine } from './machine'
 import { reconcileStep } from './reconcile-step'
 import { coreGone } from './running-core'
-import { resetStatusRecovery } from './status-recovery'
+import { resetStatusRecovery } from './recovery/status-recovery'
 
 const STEP_EVERY_MS = 2_000
 

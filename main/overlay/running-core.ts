@@ -1,7 +1,7 @@
 import type { LadderRung } from '@vostrala/api/records/net'
 import type { OverlayPeer, OverlayState, OverlayTarget } from '../../bridge'
-import type { OverlayBackend } from './backend'
-import { PeerLatencySettler } from './latency-settler'
+import type { OverlayBackend } from './backends/backend'
+import { PeerLatencySettler } from './quality/latency-settler'
 import { stableJson, traitsOf, type TargetTraits } from './target'
 
 export type PeerView = Map<string, Pick<OverlayPeer, 'link' | 'entry'> & { name: string }>

@@ -1,6 +1,7 @@
 import type { LadderRung } from '@vostrala/api/records/net'
 import type { OverlayTarget } from '../../bridge'
-import type { CoreSample, OverlayBackend, OverlayHost } from './backend'
+import type { OverlayHost } from '../helper'
+import type { CoreSample, OverlayBackend } from './backends/backend'
 import type { Clock } from './clock'
 
 /** Time passes only when told, and no step runs by itself: an hour is over as soon as its work is done. */

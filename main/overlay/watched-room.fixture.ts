@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, vi } from 'vitest'
 import type { OverlayFinding, OverlayJoinReport, OverlayTarget } from '../../bridge'
-import type { OverlayHost } from './backend'
+import type { OverlayHost } from '../helper'
 import { OverlayController } from './controller'
 import { roomTarget, ScriptedBackend, willingHost } from './scripted-network.fixture'
 

@@ -1,7 +1,7 @@
 import type { BrowserWindow, Shell } from 'electron'
 import { redactSecrets } from '@vostrala/obs/redact'
 import type { CloudPanelRequest } from '../../bridge'
-import { isAllowedExternalUrl } from '../app/url-policy'
+import { isAllowedExternalUrl } from '../runtime/url-policy'
 import { ABORTED, loadFirstPage, openForeignWindow } from './foreign-window'
 import { allows, cloudHostWeb, cloudPanel, type PanelKind } from './panel-kinds'
 import { createWindowSet } from './window-set'

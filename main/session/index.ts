@@ -1,6 +1,6 @@
 import type { Session } from 'electron'
 import { site } from '@vostrala/site'
-import { isAppPageUrl } from '../app/url-policy'
+import { isAppPageUrl } from '../runtime/url-policy'
 import { createPermissionRules, type PermissionDeps } from './permissions'
 import { buildContentSecurityPolicy, imageCacheControl, withContentSecurityPolicy } from './response-headers'
 

@@ -1,6 +1,6 @@
 import type { BrowserWindow, MediaAccessPermissionRequest, Session, WebContents } from 'electron'
-import type { RuntimeProfile } from '../app/profile'
-import { isTrustedAppPage } from '../app/url-policy'
+import type { RuntimeProfile } from '../runtime/profile'
+import { isTrustedAppPage } from '../runtime/url-policy'
 
 type RequestHandler = NonNullable<Parameters<Session['setPermissionRequestHandler']>[0]>
 type CheckHandler = NonNullable<Parameters<Session['setPermissionCheckHandler']>[0]>

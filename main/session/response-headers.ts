@@ -1,4 +1,4 @@
-import type { RuntimeKind } from '../app/profile'
+import type { RuntimeKind } from '../runtime/profile'
 
 type Headers = Record<string, string[]>
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { site } from '@vostrala/site'
-import type { RuntimeProfile } from '../app/profile'
+import type { RuntimeProfile } from '../runtime/profile'
 import { installSessionHooks } from './index'
 import { buildContentSecurityPolicy } from './response-headers'
 

@@ -1,6 +1,6 @@
 import { brand } from '@vostrala/site/brand'
 import type { ShellState, TrayState } from '../../bridge'
-import type { RuntimeKind } from '../app/profile'
+import type { RuntimeKind } from '../runtime/profile'
 import { isRecord, isText } from '../ipc/read'
 
 const LONGEST_ID = 64

@@ -1,2 +1,3 @@
+export { serveWindowChannels } from './channels'
 export { createMainWindowService } from './main-window'
 export { createMainWindowOpener } from './opener'

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
-import type { RuntimeProfile } from '../app/profile'
+import type { RuntimeProfile } from '../runtime/profile'
 import type { WindowState } from '../preferences'
 import { createMainWindowService } from './index'
 

@@ -1,6 +1,6 @@
 import type { Shell, WebContents } from 'electron'
-import type { RuntimeProfile } from '../app/profile'
-import { isAllowedExternalUrl, isAppPageUrl } from '../app/url-policy'
+import type { RuntimeProfile } from '../runtime/profile'
+import { isAllowedExternalUrl, isAppPageUrl } from '../runtime/url-policy'
 
 /** The window shows the client's own pages and nothing else; other addresses open in the system's browser. */
 export function guardNavigation(

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { writeJsonAtomic } from '../../files/write-json'
+import { writeJsonAtomic } from '../../system/write-json'
 import { isRecord, isText } from '../../ipc/read'
 
 interface RegistrationRecord {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { RepairResult, RepairStage } from '../../../bridge/records/repair'
-import { errorCodeOf } from '../../diagnostics/error-code'
+import { errorCodeOf } from '../../system/error-code'
 import type { Clock } from '../clock'
 import type { RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { RepairResult } from '../../../bridge/records/repair'
-import type { ProcessRunner } from '../../diagnostics/process-runner'
+import type { ProcessRunner } from '../../system/process-runner'
 import { runPowerShell } from './powershell'
 import { systemComponents } from './system-install'
 

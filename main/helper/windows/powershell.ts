@@ -1,5 +1,5 @@
 import path from 'node:path'
-import type { ProcessRunner, RunError, RunResult } from '../../diagnostics/process-runner'
+import type { ProcessRunner, RunError, RunResult } from '../../system/process-runner'
 
 interface Script {
   text: string

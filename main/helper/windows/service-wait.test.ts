@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { createFastClock } from '../../../dev/helper/fast-clock'
-import type { WindowsServiceSnapshot } from '../../diagnostics/windows-service'
+import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 import { waitWindowsServiceStart } from './service-wait'
 
 const MINUTE = 60_000

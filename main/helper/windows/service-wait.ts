@@ -1,4 +1,4 @@
-import type { WindowsServiceSnapshot } from '../../diagnostics/windows-service'
+import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 import { isRecord } from '../../ipc/read'
 import type { Clock } from '../clock'
 

@@ -1,0 +1,72 @@
+import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createCommandTraces } from './command-trace'
+import type { ProcessRunner, RunResult } from '../../system/process-runner'
+
+const ATTEMPT = '8f1c7a90-0000-4000-8000-00000000abcd'
+const options = { timeout: 1000 }
+let data: string
+let folder: string
+
+beforeEach(async () => {
+  data = await mkdtemp(path.join(tmpdir(), 'vsl-trace-'))
+  folder = path.join(data, 'Vostrala/HelperCommands')
+})
+afterEach(() => rm(data, { recursive: true, force: true }))
+
+const finish = (result: Partial<RunResult> = {}) =>
+  vi.fn<ProcessRunner>(async (_file, _args, { onSpawn }) => {
+    onSpawn?.(77)
+    return { error: null, stdout: '', stderr: '', ...result }
+  })
+
+async function readTrace(name: string) {
+  const text = await readFile(path.join(folder, name), 'utf8')
+  return text
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line))
+}
+
+test('writes down a run from before it starts to its end', async () => {
+  const traces = createCommandTraces('win32', { LOCALAPPDATA: data, PATH: '/bin' })
+  traces.setTraceAttemptSource(() => ATTEMPT)
+  const run = finish({ error: { message: 'secret', code: 5 } })
+  await traces.spawnTracedHelperCommand('version', run, 'helper.exe', ['version'], options)
+  const [name] = await readdir(folder)
+  const id = name!.replace('.jsonl', '')
+  expect(run.mock.calls[0]![2].env).toEqual({
+    LOCALAPPDATA: data,
+    PATH: '/bin',
+    VSL_DESKTOP_HELPER_TRACE: id,
+  })
+  const common = { command: 'version', operation_id: id, attempt_id: ATTEMPT, parent_pid: process.pid }
+  expect(await readTrace(name!)).toEqual([
+    { at: expect.any(String), phase: 'launch', ...common },
+    { at: expect.any(String), phase: 'spawned', pid: 77, ...common },
+    { at: expect.any(String), phase: 'finished', pid: 77, result: 'failed', error_code: 5, ...common },
+  ])
+})
+
+test('keeps the newest files, and writes through no link', async () => {
+  const traces = createCommandTraces('win32', { LOCALAPPDATA: data })
+  const repair = finish()
+  for (let count = 0; count < 112; count++)
+    await traces.spawnTracedHelperCommand('repair', repair, 'helper.exe', ['repair'], options)
+  expect(repair.mock.calls[0]![2].env).toBeUndefined()
+  expect((await readdir(folder)).length).toBeLessThan(112)
+
+  const victim = path.join(data, 'victim')
+  await writeFile(victim, '')
+  const known = await readdir(folder)
+  const swap: ProcessRunner = async () => {
+    const trace = (await readdir(folder)).find((name) => !known.includes(name))!
+    await rm(path.join(folder, trace))
+    await symlink(victim, path.join(folder, trace))
+    return { error: null, stdout: '', stderr: '' }
+  }
+  await traces.spawnTracedHelperCommand('repair', swap, 'helper.exe', ['repair'], options)
+  expect(await readFile(victim, 'utf8')).toBe('')
+})

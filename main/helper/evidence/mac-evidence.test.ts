@@ -1,0 +1,100 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { daemonIdentity } from './launchd'
+import { createMacEvidence } from './mac-evidence'
+import type { RunResult } from '../../system/process-runner'
+
+const known = `system/com.vostrala.client.helper = {
+	active count = 0
+	path = (submitted by smd.415)
+	state = spawn scheduled
+
+	program = /Applications/Vostrala.app/Contents/Resources/vostrala-helper
+	program identifier = Contents/Resources/vostrala-helper (mode: 2)
+	parent bundle identifier = com.vostrala.client
+	environment = {
+		state = running
+	}
+	runs = 1
+	last exit code = 78: EX_CONFIG
+	spawn type = daemon (3)
+	properties = keepalive | runatload | penalty box
+}
+`
+const unknown: RunResult = {
+  error: { message: '', code: 113 },
+  stdout: '',
+  stderr: 'Bad request.\nCould not find service "com.vostrala.client.helper" in domain for system\n',
+}
+
+function look(result: RunResult, daemonStatus: (() => number) | null = () => 1) {
+  return createMacEvidence({
+    platform: 'darwin',
+    resourceDir: () => '/Applications/Vostrala.app/Contents/Resources',
+    identity: daemonIdentity('com.vostrala.client'),
+    socket: '/nowhere/helper.sock',
+    daemonStatus,
+    run: async () => result,
+  })
+}
+
+afterEach(() => vi.useRealTimers())
+
+test('reads what launchd knows, and only what names nobody', async () => {
+  const evidence = look({ error: null, stdout: known, stderr: '' })
+  const snapshot = await evidence.macReadonlySnapshot(new AbortController().signal)
+  expect(snapshot).toMatchObject({
+    status: 'present',
+    smappservice: { state: 'enabled' },
+    socket: { status: 'missing' },
+  })
+  expect(snapshot.launchd).toEqual({
+    status: 'present',
+    state: 'spawn scheduled',
+    runs: 1,
+    last_exit_code: 78,
+    last_exit_code_name: 'EX_CONFIG',
+    spawn_type: 'daemon',
+    properties: ['keepalive', 'runatload', 'penalty box'],
+    penalty_box: true,
+    submitted_by: 'smd',
+    program_matches_bundle: true,
+    program_location: 'applications',
+    program_identifier_matches_bundle_program: true,
+    program_identifier_mode: 2,
+    parent_bundle_matches: true,
+  })
+})
+
+test.each([
+  ['launchd does not know it', unknown, { status: 'present', launchd: { status: 'missing' } }],
+  [
+    'launchctl fails',
+    { ...unknown, stderr: '' },
+    { status: 'partial', launchd: { status: 'unavailable', error_code: 113 } },
+  ],
+  [
+    'the answer is about something else',
+    { ...unknown, error: null },
+    { launchd: { status: 'decode_failed' } },
+  ],
+])('tells when %s', async (_case, result, expected) => {
+  await expect(look(result).macReadonlySnapshot(new AbortController().signal)).resolves.toMatchObject(
+    expected,
+  )
+})
+
+test('samples the daemon before it is unregistered, but not with every attempt', async () => {
+  vi.useFakeTimers()
+  const evidence = look(unknown, null)
+  await Promise.all([evidence.macPreUnregisterSample('first'), evidence.macPreUnregisterSample('joins')])
+  vi.advanceTimersByTime(10_000)
+  await evidence.macPreUnregisterSample('too soon')
+  for (let sample = 0; sample < 16; sample++) {
+    vi.advanceTimersByTime(31_000)
+    await evidence.macPreUnregisterSample(`sample ${sample}`)
+  }
+  const ids = evidence.preUnregisterSamples().map(({ operation_id }) => operation_id)
+  expect(ids).toEqual(Array.from({ length: 16 }, (_, sample) => `sample ${sample}`))
+  vi.advanceTimersByTime(30 * 60_000 + 1)
+  expect(evidence.preUnregisterSamples()).toEqual([])
+})

@@ -1,0 +1,155 @@
+import { randomUUID } from 'node:crypto'
+import { lstat } from 'node:fs/promises'
+import { uptime } from 'node:os'
+import { errorCodeOf } from '../../system/error-code'
+import { launchdPrint, type DaemonIdentity, type LaunchdRecord } from './launchd'
+import { toolEvidence } from './mac-tool'
+import type { ProcessRunner } from '../../system/process-runner'
+
+const STATES = ['not_registered', 'enabled', 'requires_approval', 'not_found']
+const SAMPLE_PAUSE = 30_000
+const SAMPLE_RETENTION = 1_800_000
+const MAX_SAMPLES = 16
+
+interface Machine {
+  platform: NodeJS.Platform
+  resourceDir: () => string
+  identity: DaemonIdentity
+  /** Where the helper listens. */
+  socket: string
+  /** The system's registration code; null when the native module is not loaded. */
+  daemonStatus: (() => number) | null
+  run: ProcessRunner
+}
+
+export interface MacReadonlySnapshot {
+  status: 'present' | 'partial' | 'cancelled' | 'unsupported'
+  launchd?: LaunchdRecord
+  [field: string]: unknown
+}
+
+export interface PreUnregisterSample {
+  operation_id: string
+  phase: 'before_unregister'
+  observed_at: string
+  captured_at: string
+  client_pid: number
+  system_uptime_seconds: number
+  smappservice: Record<string, unknown>
+  launchd: LaunchdRecord
+}
+
+type Evidence = { status: string; [field: string]: unknown }
+
+const isSettled = ({ status }: Evidence) => status === 'present' || status === 'missing'
+
+async function statEvidence(file: string, signal: AbortSignal): Promise<Evidence> {
+  if (signal.aborted) return { status: 'cancelled' }
+  try {
+    const stat = await lstat(file)
+    const kind = stat.isSymbolicLink()
+      ? 'symlink'
+      : stat.isSocket()
+        ? 'socket'
+        : stat.isFile()
+          ? 'file'
+          : 'other'
+    return {
+      status: 'present',
+      kind,
+      uid: stat.uid,
+      gid: stat.gid,
+      mode: stat.mode & 0o7777,
+      size: stat.size,
+      modified_at: stat.mtime.toISOString(),
+    }
+  } catch (error) {
+    return errorCodeOf(error) === 'ENOENT'
+      ? { status: 'missing' }
+      : { ...toolEvidence(error as Error, signal) }
+  }
+}
+
+export type MacEvidence = ReturnType<typeof createMacEvidence>
+
+/** Looks at the launch daemon from outside, without changing anything. */
+export function createMacEvidence({ platform, resourceDir, identity, socket, daemonStatus, run }: Machine) {
+  const samples: PreUnregisterSample[] = []
+  let sampling: Promise<void> | null = null
+  let lastSampleAt = -Infinity
+
+  function smAppServiceStatus(): Evidence {
+    if (!daemonStatus) return { status: 'unavailable', reason: 'native_module_unavailable' }
+    try {
+      const code = daemonStatus()
+      const state = STATES[code]
+      return state ? { status: 'present', state_code: code, state } : { status: 'decode_failed' }
+    } catch {
+      return { status: 'unavailable', reason: 'native_query_failed' }
+    }
+  }
+
+  async function takeSample(operationId: string) {
+    const observedAt = new Date().toISOString()
+    const smappservice = smAppServiceStatus()
+    const launchd = await launchdPrint(resourceDir(), identity, AbortSignal.timeout(1200), run)
+    samples.push({
+      operation_id: operationId,
+      phase: 'before_unregister',
+      observed_at: observedAt,
+      captured_at: new Date().toISOString(),
+      client_pid: process.pid,
+      system_uptime_seconds: Math.floor(uptime()),
+      smappservice,
+      launchd,
+    })
+    if (samples.length > MAX_SAMPLES) samples.shift()
+  }
+
+  return {
+    /** Unregistering wipes launchd's memory of the daemon, so whoever does it comes here first. */
+    macPreUnregisterSample(operationId: string): Promise<void> {
+      if (platform !== 'darwin') return Promise.resolve()
+      if (sampling) return sampling
+      if (performance.now() - lastSampleAt < SAMPLE_PAUSE) return Promise.resolve()
+      lastSampleAt = performance.now()
+      sampling = takeSample(operationId)
+        .catch(() => {})
+        .finally(() => {
+          sampling = null
+        })
+      return sampling
+    },
+
+    preUnregisterSamples: (): PreUnregisterSample[] =>
+      structuredClone(
+        samples.filter(({ observed_at }) => Date.now() - Date.parse(observed_at) <= SAMPLE_RETENTION),
+      ),
+
+    async macReadonlySnapshot(signal: AbortSignal): Promise<MacReadonlySnapshot> {
+      if (platform !== 'darwin') return { status: 'unsupported' }
+      if (signal.aborted) return { status: 'cancelled' }
+      const observedAt = new Date().toISOString()
+      const smappservice = smAppServiceStatus()
+      const [launchd, socketState] = await Promise.all([
+        launchdPrint(resourceDir(), identity, signal, run),
+        statEvidence(socket, signal),
+      ])
+      const isWhole = smappservice.status === 'present' && isSettled(launchd) && isSettled(socketState)
+      return {
+        status: signal.aborted ? 'cancelled' : isWhole ? 'present' : 'partial',
+        source: 'macos_readonly',
+        collection_id: randomUUID(),
+        observed_at: observedAt,
+        captured_at: new Date().toISOString(),
+        client_pid: process.pid,
+        system_uptime_seconds: Math.floor(uptime()),
+        scope: 'current_product_variant_non_atomic',
+        service_label: identity.label,
+        smappservice,
+        launchd,
+        socket: socketState,
+      }
+    },
+  }
+}

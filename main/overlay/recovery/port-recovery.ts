@@ -1,0 +1,42 @@
+import type { OverlayFinding } from '../../../bridge'
+import type { OverlayMachine } from '../machine'
+import { coreGone } from '../running-core'
+
+const EVIDENCE_LINES = 5
+
+/**
+ * A port is mostly held by a core that an earlier run left behind, so all of them are cleared away, once for
+ * a target. From then on its cores choose random ports. True when it ran.
+ */
+export async function recoverFromPortConflict(
+  overlay: OverlayMachine,
+  stage: 'core_exit' | 'core_start',
+  evidence: string[],
+  findings?: OverlayFinding[],
+): Promise<boolean> {
+  if (overlay.portConflictCleanupAttempted) return false
+  overlay.portConflictCleanupAttempted = true
+  overlay.history.event('port_conflict_cleanup', { stage })
+  overlay.trace('port_conflict_cleanup', { stage, evidence: evidence.slice(-EVIDENCE_LINES) })
+
+  const isCurrent = overlay.watchGeneration()
+  await overlay.teardown().catch((error: unknown) => {
+    console.warn('[overlay] 端口冲突清理时停止核心未完成', error)
+  })
+  await overlay.host.cleanup().catch((error: unknown) => {
+    console.warn('[overlay] 端口冲突后的本机清理失败', error)
+  })
+  if (!isCurrent()) return true
+
+  overlay.notBefore = 0
+  // A moved generation lets the next step follow at once.
+  overlay.targetGeneration += 1
+  overlay.update({
+    ...coreGone,
+    phase: 'connecting',
+    error: '端口冲突，正在清理后重试',
+    errorClass: 'port_conflict',
+    ...(findings && { diagnostics: findings }),
+  })
+  return true
+}

@@ -1,0 +1,121 @@
+import type { OverlayTarget } from '../../../bridge'
+import { emitReport } from '../connect/join-report'
+import { PeerLatencySettler } from '../quality/latency-settler'
+import type { OverlayMachine } from '../machine'
+import { startRung } from '../connect/rung-start'
+import { coreGone, nothingMeasured, type RunningCore } from '../running-core'
+
+const UNKNOWN_AFTER_MS = 30_000
+const RECOVER_AFTER_MS = 60_000
+/** A reading can't take this long: the machine slept. */
+const STALL_MS = 120_000
+const MOST_RECOVERIES = 3
+const FIRST_DELAY_MS = 5_000
+const HEALTHY_AFTER_MS = 30_000
+
+/*
+ * The core may run on while nobody can read its status. After 30 s the state says so, after 60 s the core is
+ * restarted, up to three times; then only the user, a new target or a returning status help.
+ */
+
+export function resetStatusRecovery(overlay: OverlayMachine) {
+  overlay.statusRecoveryActive = false
+  overlay.statusRecoveryAttempts = 0
+  overlay.statusRecoveryExhausted = false
+  overlay.statusHealthySince = null
+}
+
+/** Half a minute of readable status, and the next loss counts as the first again. */
+export function noteHealthyStatus(overlay: OverlayMachine, now: number) {
+  overlay.statusHealthySince ??= now
+  if (now - overlay.statusHealthySince >= HEALTHY_AFTER_MS) resetStatusRecovery(overlay)
+}
+
+/** The next recovery after a pause, or the end of them. */
+function queueStatusRecovery(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
+  if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) return giveUp(overlay, target, core)
+  overlay.notBefore = overlay.now() + FIRST_DELAY_MS * 2 ** overlay.statusRecoveryAttempts
+  overlay.update({ ...coreGone, phase: 'connecting', error: null, errorClass: 'status_recovering' })
+}
+
+/** Says that only the user can go on from here. */
+function giveUp(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
+  const now = overlay.now()
+  overlay.statusRecoveryExhausted = true
+  overlay.update({
+    ...nothingMeasured,
+    phase: 'failed',
+    error: '暂时无法恢复连接，请点击重试；仍失败请重启客户端或联系客服',
+    errorClass: 'status_recovery_exhausted',
+  })
+  const unknownSince = core?.statusUnknownAt ?? now
+  emitReport(overlay, target, core, 'failed', {
+    errorClass: 'status_recovery_exhausted',
+    elapsedMs: now - unknownSince,
+  })
+}
+
+/** Starts from the first rung; a manual one doesn't count. */
+export async function startStatusRecovery(overlay: OverlayMachine, target: OverlayTarget, manual = false) {
+  const isCurrent = overlay.watchGeneration()
+  if (!manual) overlay.statusRecoveryAttempts += 1
+  try {
+    await startRung(overlay, target, 0, { recovering: true })
+  } catch (error) {
+    console.warn('[overlay] 状态失联后的恢复启动失败', error)
+  }
+  if (overlay.running || !isCurrent()) return
+  // A block says what the user has to do; "recovering" in its place would stand there for ever.
+  if (overlay.blockedByMissingBackend || overlay.blockedBySystemApproval) return
+  queueStatusRecovery(overlay, target, null)
+}
+
+/** The status can't be read; `sampledAt` is when the reading began. */
+export async function handleStatusLoss(
+  overlay: OverlayMachine,
+  target: OverlayTarget,
+  core: RunningCore,
+  sampledAt: number,
+) {
+  const now = overlay.now()
+  overlay.statusHealthySince = null
+  if (now - sampledAt >= STALL_MS) {
+    core.statusUnknownAt = now
+    core.rungStartedAt = now
+    return
+  }
+  const unknownSince = (core.statusUnknownAt ??= sampledAt)
+  const unknownFor = now - unknownSince
+  if (overlay.statusRecoveryExhausted) return
+
+  if (unknownFor >= UNKNOWN_AFTER_MS && overlay.state.phase !== 'unknown') {
+    overlay.trace('status_unknown', { online: core.online, rung: core.rung })
+    if (core.online) {
+      core.rungStartedAt = unknownSince
+      // The report of its return tells how long the room was away, not how long it has existed.
+      overlay.attemptStartedAt = unknownSince
+    }
+    Object.assign(core, {
+      online: false,
+      onlineAt: null,
+      disconnectedAt: null,
+      lastSample: null,
+      latency: new PeerLatencySettler(),
+    })
+    overlay.update({ ...nothingMeasured, phase: 'unknown', error: null, errorClass: 'status_unavailable' })
+  }
+  if (unknownFor < RECOVER_AFTER_MS) return
+
+  overlay.statusRecoveryActive = true
+  if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) {
+    // The core stays: its status may still come back.
+    queueStatusRecovery(overlay, target, core)
+    return
+  }
+  emitReport(overlay, target, core, 'failed', { errorClass: 'status_unavailable', elapsedMs: unknownFor })
+  const isCurrent = overlay.watchGeneration()
+  await overlay.teardown().catch((error: unknown) => {
+    console.warn('[overlay] 状态失联后的核心停止未完成', error)
+  })
+  if (isCurrent()) queueStatusRecovery(overlay, target, null)
+}

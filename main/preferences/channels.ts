@@ -1,0 +1,26 @@
+import type { Preferences } from '../../bridge'
+import type { PreferencesStore } from './store'
+import { isRecord } from '../ipc/read'
+import type { IpcRegistry } from '../ipc/registry'
+
+/** `changed` hears of every patch, so that windows outside the page follow what it changed. */
+export function servePreferenceChannels(
+  registry: IpcRegistry,
+  preferences: PreferencesStore,
+  changed: (patch: Partial<Preferences>, merged: Preferences) => void,
+) {
+  registry.handle('prefs:get', { from: 'main-frame', run: () => preferences.getPreferences() })
+  registry.handle('prefs:set', {
+    from: 'main-frame',
+    read: (value) => {
+      // These two change only by picking a game and by the launch switch.
+      const { gamePaths: _paths, updateChannel: _channel, ...patch } = isRecord(value) ? value : {}
+      return [patch]
+    },
+    run: ([patch]) => {
+      const merged = preferences.savePreferences(patch)
+      changed(patch, merged)
+      return merged
+    },
+  })
+}
