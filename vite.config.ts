@@ -1,7 +1,7 @@
 import path from 'node:path'
+import vue from '@vitejs/plugin-vue'
 import { debugIdPlugin } from '@vostrala/obs/debug-id-plugin'
 import { site } from '@vostrala/site'
-import vue from '@vitejs/plugin-vue'
 import { defineConfig, type Plugin } from 'vite'
 
 const pages = path.join(import.meta.dirname, 'renderer')
@@ -28,6 +28,8 @@ export default defineConfig({
     sourcemap: true,
     modulePreload: { polyfill: false },
     rolldownOptions: {
+      // Else a component that a front door exports lands in the first script, although only a lazy view uses it.
+      treeshake: { moduleSideEffects: [{ test: /\.vue$/, sideEffects: false }] },
       input: {
         main: path.join(pages, 'index.html'),
         'notification-card': path.join(pages, 'notification-card.html'),

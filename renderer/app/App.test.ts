@@ -2,10 +2,10 @@ import type { CurrentUser } from '@vostrala/api/records/session'
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
+import { resetAccountData, storeContainer, useAccount } from '../core/data'
 import { roomGateError, staffConfirmPrompt } from '../rooms'
+import { useRoomRealname } from '../rooms/room-realname'
 import App from './App.vue'
-import { resetAccountData, storeContainer, useAccount } from './data'
-import { useRoomRealname } from './room-realname'
 
 vi.mock('./page-services', async () => {
   const { ref } = await import('vue')

@@ -1,6 +1,6 @@
 import type { RouteLocationRaw, Router } from 'vue-router'
 import type { DeepLink } from '../../bridge'
-import { bridge } from './bridge'
+import { bridge } from '../core/bridge'
 
 function pageOf(link: DeepLink): RouteLocationRaw | null {
   switch (link.kind) {

@@ -2,15 +2,18 @@ import type { ActiveRoom, CurrentUser } from '@vostrala/api/records/session'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter, type RouteRecordRaw, type Router } from 'vue-router'
-import { featureFlags, installDataLayer, resetAccountData, useAccount } from './data'
+import { featureFlags, installDataLayer, resetAccountData, useAccount } from '../core/data'
 import { installGuards } from './guards'
 import { routes } from './routes'
 
 const gateRoomEntry = vi.hoisted(() => vi.fn())
 const listFeaturedEvents = vi.hoisted(() => vi.fn())
 vi.mock('../rooms', async (original) => ({ ...(await original<object>()), gateRoomEntry }))
-vi.mock('./api/events', () => ({ listFeaturedEvents }))
-vi.mock('./session', async (original) => ({ ...(await original<object>()), ensureSession: async () => {} }))
+vi.mock('../core/api/events', () => ({ listFeaturedEvents }))
+vi.mock('../core/session', async (original) => ({
+  ...(await original<object>()),
+  ensureSession: async () => {},
+}))
 
 installDataLayer(createApp({}))
 let router: Router

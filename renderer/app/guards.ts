@@ -5,11 +5,12 @@ import {
   type RouteLocationRaw,
   type Router,
 } from 'vue-router'
-import { gateRoomEntry, useActiveRoom } from '../rooms'
-import { listFeaturedEvents } from './api/events'
-import { featureAllowsPath, fetchResource } from './data'
-import { addBreadcrumb } from './errors'
-import { ensureSession, useSession } from './session'
+import { listFeaturedEvents } from '../core/api/events'
+import { featureAllowsPath, fetchResource } from '../core/data'
+import { addBreadcrumb } from '../core/errors'
+import { ensureSession, useSession } from '../core/session'
+import { gateRoomEntry } from '../rooms'
+import { useActiveRoom } from '../seat'
 
 /** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
 const resultPages = ['payment-result', 'realname-result']

@@ -3,7 +3,7 @@ import { mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
-import { resetAccountData, useAccount } from './data'
+import { resetAccountData, useAccount } from '../core/data'
 import { usePageServices } from './page-services'
 
 /** What started, and with a minus what stopped, in order. */
@@ -14,7 +14,7 @@ const running = vi.hoisted(() => (name: string) => () => {
 })
 const session = vi.hoisted(() => ({ restore: async () => {} }))
 
-vi.mock('./session', async (original) => ({
+vi.mock('../core/session', async (original) => ({
   ...(await original<object>()),
   ensureSession: () => session.restore(),
 }))
@@ -22,23 +22,22 @@ vi.mock('../ui', () => ({
   trackWindowMaximized: running('maximized'),
   bindWindowVisibility: running('visibility'),
 }))
-vi.mock('./errors', () => ({ installErrorHooks: running('errors') }))
+vi.mock('../core/errors', () => ({ installErrorHooks: running('errors') }))
 vi.mock('./tray-sync', () => ({ syncTray: running('tray') }))
 vi.mock('./voice-widget', () => ({ syncVoiceWidget: running('widget') }))
 vi.mock('./push', () => ({ startPushRouting: running('push') }))
 vi.mock('./deep-links', () => ({ bindDeepLinks: running('links') }))
-vi.mock('./net-sample', () => ({ startNetSampleLoop: running('sample') }))
-vi.mock('./net-quality', () => ({ startNetQualityLoop: running('quality') }))
-vi.mock('./updates', () => ({
+vi.mock('../core/updates', () => ({
   startUpdateChecks: running('updates'),
   stopUpdateChecks: () => log.push('-updates'),
 }))
-vi.mock('./directories', () => ({ hydratePeople: async (id: number) => log.push(`people ${id}`) }))
-vi.mock('./socket', () => ({
+vi.mock('../core/directories', () => ({ hydratePeople: async (id: number) => log.push(`people ${id}`) }))
+vi.mock('../core/socket', () => ({
   connectSocket: () => log.push('socket'),
   closeSocket: () => log.push('-socket'),
 }))
-vi.mock('../chat', () => ({ startChatSync: running('chat'), loadCatalog: running('catalog') }))
+vi.mock('../chat', () => ({ startChatSync: running('chat') }))
+vi.mock('../core/catalog', () => ({ loadCatalog: running('catalog') }))
 vi.mock('../clubs', () => ({ watchMembershipAlarm: running('alarm') }))
 vi.mock('../tours', () => ({
   finishRoomOnboarding: () => {},
@@ -46,6 +45,10 @@ vi.mock('../tours', () => ({
 }))
 vi.mock('../rooms', () => ({
   watchClipboardJoinCode: running('clipboard'),
+}))
+vi.mock('../seat', () => ({
+  startNetSampleLoop: running('sample'),
+  startNetQualityLoop: running('quality'),
   onActiveRoomRevoked: running('revoked'),
   useOverlay: () => ({ state: {}, leaveInBackground: async () => log.push('-network') }),
 }))

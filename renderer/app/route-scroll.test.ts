@@ -2,7 +2,7 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { useTemplateRef } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { resetAccountData } from './data'
+import { resetAccountData } from '../core/data'
 import { keepRouteScroll } from './route-scroll'
 
 test('each path comes back to its own offset, and a new account starts at the top', async () => {

@@ -1,7 +1,7 @@
 import { nextTick, watch, type ShallowRef } from 'vue'
 import { useRoute } from 'vue-router'
-import { accountEpoch } from './data'
-import { useWorkspace } from './workspace'
+import { accountEpoch } from '../core/data'
+import { useWorkspace } from '../core/workspace'
 
 /** Gives each path its own scroll offset, found again when the user comes back to it. */
 export function keepRouteScroll(container: Readonly<ShallowRef<HTMLElement | null>>): void {

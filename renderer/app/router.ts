@@ -1,6 +1,5 @@
 import { createRouter, createWebHashHistory } from 'vue-router'
 import { installGuards } from './guards'
-import { registerPushReceivers } from './push'
 import { routes } from './routes'
 
 /**
@@ -9,11 +8,3 @@ import { routes } from './routes'
  */
 export const appRouter = createRouter({ history: createWebHashHistory(), routes })
 installGuards(appRouter)
-
-registerPushReceivers({
-  openRoomPage(id) {
-    const { name, params } = appRouter.currentRoute.value
-    if (name !== 'room' || params.id !== String(id))
-      appRouter.push({ name: 'room', params: { id } }).catch(() => {})
-  },
-})

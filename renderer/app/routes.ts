@@ -1,7 +1,8 @@
 import type { RouteComponent, RouteRecordRaw } from 'vue-router'
-import { ClubsView, EventDetailView, EventsView, PaymentResultView } from '../clubs'
+import { ClubsView, EventDetailView, EventsView } from '../clubs'
 import { SupportView } from '../diagnostics'
 import { LoginView, RealnameResultView } from '../login'
+import { PaymentResultView } from '../membership'
 import { GrowthView, LeaderboardView, ProfileView } from '../profile'
 import { JoinView, LobbyView, RecentRoomsView, RoomView } from '../rooms'
 

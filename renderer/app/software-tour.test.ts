@@ -3,16 +3,16 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, effectScope, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
+import { installDataLayer, resetAccountData, useAccount } from '../core/data'
+import { updateDialogOpen } from '../core/updates'
 import { passwordPrompt } from '../rooms'
-import { installDataLayer, resetAccountData, useAccount } from './data'
-import { useRoomRealname } from './room-realname'
+import { useRoomRealname } from '../rooms/room-realname'
 import { offerSoftwareTour } from './software-tour'
-import { updateDialogOpen } from './updates'
 
 const watchSoftwareOnboarding = vi.hoisted(() => vi.fn())
 const listFeaturedEvents = vi.hoisted(() => vi.fn())
 vi.mock('../tours', () => ({ watchSoftwareOnboarding }))
-vi.mock('./api/events', () => ({ listFeaturedEvents }))
+vi.mock('../core/api/events', () => ({ listFeaturedEvents }))
 
 const router = createRouter({
   history: createMemoryHistory(),

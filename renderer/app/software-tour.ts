@@ -1,13 +1,13 @@
 import type { Ref } from 'vue'
 import { useRoute } from 'vue-router'
-import { passwordPrompt, staffConfirmPrompt, useActiveRoom } from '../rooms'
+import { listFeaturedEvents } from '../core/api/events'
+import { useResource } from '../core/data'
+import { useSession } from '../core/session'
+import { updateDialogOpen } from '../core/updates'
+import { sideNavItems } from '../navigation'
+import { passwordPrompt, staffConfirmPrompt, useRoomRealname } from '../rooms'
+import { useActiveRoom } from '../seat'
 import { watchSoftwareOnboarding } from '../tours'
-import { listFeaturedEvents } from './api/events'
-import { useResource } from './data'
-import { useRoomRealname } from './room-realname'
-import { useSession } from './session'
-import { sideNavItems } from './shell/side-nav-items'
-import { updateDialogOpen } from './updates'
 
 /** Offers the tour through the client to new users, when nothing else wants their attention. */
 export function offerSoftwareTour(booted: Readonly<Ref<boolean>>): void {

@@ -1,9 +1,9 @@
 import { watch } from 'vue'
 import type { Router } from 'vue-router'
 import { unreadCount } from '../chat'
-import { useActiveRoom } from '../rooms'
+import { bridge } from '../core/bridge'
+import { useActiveRoom } from '../seat'
 import { useVoice } from '../voice'
-import { bridge } from './bridge'
 
 /** Keeps the tray's menu in step with the page and carries out its commands; returns what ends that. */
 export function syncTray(router: Router): () => void {

@@ -2,9 +2,9 @@ import type { RoomMember } from '@vostrala/api/records/rooms'
 import type { CurrentUser } from '@vostrala/api/records/session'
 import { afterEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
-import { useRoomSocial } from '../rooms'
+import { useRoomSocial } from '../chat'
+import { useAccount } from '../core/data'
 import { useRoomTeams, useVoice } from '../voice'
-import { useAccount } from './data'
 import { syncVoiceWidget } from './voice-widget'
 
 afterEach(() => useAccount().clear())

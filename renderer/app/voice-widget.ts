@@ -1,11 +1,12 @@
 import { computed, watch } from 'vue'
 import type { VoiceWidgetPerson } from '../../bridge'
-import { displayName } from '../chat'
-import { useActiveRoom, useRoomSocial } from '../rooms'
+import { useRoomSocial } from '../chat'
+import { bridge } from '../core/bridge'
+import { usePeople } from '../core/directories'
+import { useSession } from '../core/session'
+import { displayName } from '../people'
+import { useActiveRoom } from '../seat'
 import { useRoomTeams, useVoice } from '../voice'
-import { bridge } from './bridge'
-import { usePeople } from './directories'
-import { useSession } from './session'
 
 /** Keeps the voice widget's window in step with the user's team; returns what ends that. */
 export function syncVoiceWidget(): () => void {

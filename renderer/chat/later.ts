@@ -1,5 +1,6 @@
-import { personNickname } from '../app/directories'
-import { registerPushReceivers } from '../app/push'
+import type { RoomMember } from '@vostrala/api/records/rooms'
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { reactive } from 'vue'
 
 // Seams: what the frame asks of chat. No conversation and no friend is loaded, so their pushes have nothing to change.
 
@@ -7,15 +8,14 @@ import { registerPushReceivers } from '../app/push'
 export const startChatSync = (_options: { notifications: boolean }): void => {}
 /** Over all conversations. */
 export const unreadCount = (): number => 0
-/** A friend's remark will come before the nickname. */
-export const displayName = (userId: number): string => personNickname(userId) ?? '玩家'
-/** Follows the machine's catalogue of games and stickers; returns what ends that. */
-export const loadCatalog = () => (): void => {}
 
-registerPushReceivers({
-  forwardChatPush: () => {},
-  applyServicePresence: () => {},
-  resyncChat: () => {},
-  refreshAllInviteRooms: () => {},
-  handleFriendPush: () => {},
-})
+const roomSocial = reactive({ members: [] as RoomMember[] })
+/** The store that keeps the active room's detail loaded. */
+export const useRoomSocial = () => roomSocial
+
+export const forwardChatPush = (_frame: ServerFrame): void => {}
+export const applyServicePresence = (_userId: number, _online: boolean): void => {}
+export const resyncChat = (_forced: boolean): void => {}
+export const refreshAllInviteRooms = (_roomIds?: number[]): void => {}
+export const handleFriendPush = (_frame: ServerFrame): void => {}
+export const applyRoomPush = (_frame: ServerFrame): void => {}

@@ -1,3 +1,3 @@
-export { diagnosticsVisible } from './diagnostics-mode'
+export { forwardTicketPush, onTicketPush } from './ticket-pushes'
 
 export const SupportView = () => import('./SupportView.vue')

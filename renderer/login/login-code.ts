@@ -1,7 +1,6 @@
 import { computed, ref, type Ref } from 'vue'
-import { sendLoginCode } from '../app/api/sign-in'
-import { useCountdown } from './forms/countdown'
-import { failureText } from './forms/failure-text'
+import { sendLoginCode } from '../core/api/sign-in'
+import { failureText, useCountdown } from '../ui'
 
 const RESEND_MS = 60_000
 

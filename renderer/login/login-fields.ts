@@ -1,5 +1,5 @@
 import { computed, ref } from 'vue'
-import { loginWithCode, loginWithPassword } from '../app/api/sign-in'
+import { loginWithCode, loginWithPassword } from '../core/api/sign-in'
 import { isPhoneOrEmail } from './login-code'
 
 export type LoginMode = 'code' | 'password' | 'totp'

@@ -2,13 +2,13 @@ import type { OAuthProvider } from '@vostrala/api/records/account'
 import type { LoginOutcome } from '@vostrala/api/records/session'
 import { computed, onMounted, reactive, ref, shallowRef, watchEffect, type Ref } from 'vue'
 import type { SavedAccount } from '../../bridge'
-import { useCaptcha } from '../app/api/captcha'
-import { listOAuthProviders, verifyLoginMfa } from '../app/api/sign-in'
-import { savedAccounts, setToken, signOutLocally } from '../app/request'
-import { useConsentGate } from './terms/consent-gate'
+import { useCaptcha } from '../core/api/captcha'
+import { listOAuthProviders, verifyLoginMfa } from '../core/api/sign-in'
+import { savedAccounts, setToken, signOutLocally } from '../core/request'
 import { useLoginCode } from './login-code'
 import { useLoginFields, type LoginMode } from './login-fields'
 import { useSignInAttempt } from './sign-in-attempt'
+import { useConsentGate } from './terms/consent-gate'
 
 export type LoginModel = ReturnType<typeof useLoginModel>
 

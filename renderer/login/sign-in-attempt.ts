@@ -2,9 +2,9 @@ import { ApiError } from '@vostrala/api/error'
 import type { LoginOutcome } from '@vostrala/api/records/session'
 import { ref } from 'vue'
 import { isNavigationFailure, NavigationFailureType, useRoute, useRouter } from 'vue-router'
-import { sessionLostMessage } from '../app/request'
-import { enterOnlineSession } from '../app/session'
-import { failureText } from './forms/failure-text'
+import { sessionLostMessage } from '../core/request'
+import { enterOnlineSession } from '../core/session'
+import { failureText } from '../ui'
 
 const HOME = '/events'
 

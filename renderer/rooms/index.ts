@@ -1,8 +1,8 @@
 import { defineAsyncComponent } from 'vue'
 
-export { isRoomGoneError, onActiveRoomRevoked, refreshActiveRoom, useActiveRoom } from './active-room'
-export { publicOverlayState, useOverlay } from './overlay-client'
 export * from './later'
+export { useRoomRealname } from './room-realname'
+export { default as RoomRealnamePrompt } from './RoomRealnamePrompt.vue'
 
 export const JoinView = () => import('./JoinView.vue')
 export const LobbyView = () => import('./LobbyView.vue')

@@ -1,9 +1,8 @@
-import type { RoomDetail, RoomMember } from '@vostrala/api/records/rooms'
-import { reactive, readonly, ref, shallowRef } from 'vue'
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { ref, shallowRef } from 'vue'
 import type { Router } from 'vue-router'
-import { registerPushReceivers } from '../app/push'
 
-// Seams: what the frame asks of rooms. Nobody joins one yet, so there is nothing to ask, renew or trace.
+// Seams: what the frame asks of rooms. Nobody joins one yet, so there is nothing to ask.
 
 interface GatePrompt {
   room: Pick<RoomDetail, 'id' | 'title'>
@@ -31,22 +30,3 @@ export function backToPasswordPrompt(): void {
 
 /** Asks about a join code that was copied elsewhere; returns what ends that. */
 export const watchClipboardJoinCode = (_router: Router) => (): void => {}
-
-/** The user's way into a room, and out of it. */
-export const currentJoinAttempt = readonly(ref<object | null>(null))
-export const exitingRoom = readonly(ref(false))
-
-/** Takes a new lease for the room's network at once. */
-export const renewRoomLeaseNow = (): void => {}
-/** Sends what the network client has traced so far. */
-export const flushNetTrace = async (): Promise<void> => {}
-
-const roomSocial = reactive({ members: [] as RoomMember[] })
-/** The store that keeps the active room's detail loaded. */
-export const useRoomSocial = () => roomSocial
-
-registerPushReceivers({
-  applyRoomPush: () => {},
-  renewRoomLeaseNow,
-  roomEntryBusy: () => currentJoinAttempt.value !== null || exitingRoom.value,
-})

@@ -1,9 +1,4 @@
-import { readonly, ref } from 'vue'
-
 // Seams: what the frame asks of the two tours. Neither opens yet.
-
-export const softwareOnboardingActive = readonly(ref(false))
-export const roomOnboardingOpen = readonly(ref(false))
 
 /** Each closes its tour when it is open, and records it as seen or as completed. */
 export const finishSoftwareOnboarding = (_completed = false): void => {}

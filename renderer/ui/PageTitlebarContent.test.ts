@@ -1,7 +1,7 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
 import { ref } from 'vue'
-import { teachingScopeKey } from '../tours/scope'
+import { teachingScopeKey } from '../teaching/scope'
 import PageTitlebarContent from './PageTitlebarContent.vue'
 
 const narrow = ref(false)

@@ -1,7 +1,7 @@
 import { defineStore, storeToRefs } from 'pinia'
 import { onMounted, ref } from 'vue'
 import type { Theme } from '../../bridge'
-import { bridge } from '../app/bridge'
+import { bridge } from '../core/bridge'
 
 const order: readonly Theme[] = ['auto', 'light', 'dark']
 

@@ -1,5 +1,5 @@
 import { readonly, ref, watch } from 'vue'
-import { bridge } from '../app/bridge'
+import { bridge } from '../core/bridge'
 
 const visible = ref(true)
 /** Whether the main window is shown. True until the shell says otherwise. */

@@ -1,6 +1,6 @@
 import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
+import type { ServerFrame } from '@vostrala/ws-protocol'
 import { reactive } from 'vue'
-import { registerPushReceivers } from '../app/push'
 
 // Seams: what the frame asks of voice. There is never a session, so the microphone stays off and nobody has a team.
 
@@ -22,10 +22,8 @@ export const useRoomTeams = () => roomTeams
 /** Whether voice was used in the room; null when this machine can't tell. */
 export const wasRoomVoiced = (_roomId: number): boolean | null => false
 
-registerPushReceivers({
-  applyRoomTeams: () => {},
-  refreshRoomTeams: () => {},
-  applyVoicePermission: () => {},
-  applyVoiceMicrophone: () => {},
-  applyVoiceState: () => {},
-})
+export const applyRoomTeams = (_frame: ServerFrame): void => {}
+export const refreshRoomTeams = (): void => {}
+export const applyVoicePermission = (_frame: ServerFrame): void => {}
+export const applyVoiceMicrophone = (_frame: ServerFrame): void => {}
+export const applyVoiceState = (_frame: ServerFrame): void => {}

@@ -1,8 +1,32 @@
 import { isId } from '@vostrala/api/id'
 import type { PushType, ServerFrame } from '@vostrala/ws-protocol'
-import { bridge } from '../bridge'
-import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../data'
-import { acceptPushedQuality } from '../net-quality'
+import {
+  applyRoomPush,
+  applyServicePresence,
+  forwardChatPush,
+  handleFriendPush,
+  resyncChat,
+} from '../../chat'
+import { bridge } from '../../core/bridge'
+import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../../core/data'
+import { forwardTicketPush } from '../../diagnostics'
+import { notePhoneLoginTicket } from '../../login'
+import {
+  acceptPushedQuality,
+  applyActiveRoomPush,
+  currentJoinAttempt,
+  exitingRoom,
+  renewRoomLeaseNow,
+} from '../../seat'
+import {
+  applyRoomTeams,
+  applyVoiceMicrophone,
+  applyVoicePermission,
+  applyVoiceState,
+  refreshRoomTeams,
+} from '../../voice'
+import { appRouter } from '../router'
+import { deliver } from './deliver'
 import {
   queueFullResync,
   queueInvalidation,
@@ -12,26 +36,13 @@ import {
   refreshCatalog,
 } from './invalidation-queue'
 import { parseMedalAwards, queueTitleAwards, showEventReminder } from './notices'
-import { deliver, isRoomEntryBusy, type PushReceivers } from './receivers'
 
 type Handler = (frame: ServerFrame) => void
 
-const ticketListeners = new Set<Handler>()
-
-/** Hears every push about support tickets; returns what ends that. */
-export function onTicketPush(listener: Handler): () => void {
-  ticketListeners.add(listener)
-  return () => void ticketListeners.delete(listener)
-}
-const toTickets: Handler = (frame) => ticketListeners.forEach((listener) => listener(frame))
-
-type FrameReceiverName = {
-  [Name in keyof PushReceivers]: Handler extends PushReceivers[Name] ? Name : never
-}[keyof PushReceivers]
 const to =
-  (...names: FrameReceiverName[]): Handler =>
+  (...receivers: Handler[]): Handler =>
   (frame) =>
-    names.forEach((name) => deliver(name, frame))
+    receivers.forEach((receiver) => deliver(receiver, frame))
 
 /** For pushes that concern other clients of the platform. */
 const ignore: Handler = () => {}
@@ -62,30 +73,34 @@ function repairRequested({ conversation_id: conversationId }: ServerFrame): void
 
 function stewardPresence({ user_id: userId, service_member_user_id: memberId, presence }: ServerFrame): void {
   if (isId(userId) && userId === memberId && (presence === 'online' || presence === 'offline'))
-    deliver('applyServicePresence', userId, presence === 'online')
+    deliver(applyServicePresence, userId, presence === 'online')
 }
 
 /** The user hosts a gathering whose room has just opened: show it, unless they are busy with another one. */
 function gatheringOpened({ room_id: roomId }: ServerFrame): void {
   const active = useAccount().currentActiveRoom
-  if (isId(roomId) && (!active || active.id === roomId) && !isRoomEntryBusy()) deliver('openRoomPage', roomId)
+  if (!isId(roomId) || (active && active.id !== roomId)) return
+  if (currentJoinAttempt.value || exitingRoom.value) return
+  const { name, params } = appRouter.currentRoute.value
+  if (name !== 'room' || params.id !== String(roomId))
+    appRouter.push({ name: 'room', params: { id: roomId } }).catch(() => {})
 }
 
 /** What each push does. Several receivers of one push run in the order given here. */
 export const pushHandlers: Record<PushType, Handler> = {
-  'push.message': to('forwardChatPush'),
-  'push.message.revoked': to('forwardChatPush'),
-  'push.mention': to('forwardChatPush'),
-  'push.typing': to('forwardChatPush'),
-  'push.steward.typing': to('forwardChatPush'),
-  'push.conv.read': to('forwardChatPush'),
-  'push.conv.settings': to('forwardChatPush'),
-  'push.conv.left': to('forwardChatPush'),
+  'push.message': to(forwardChatPush),
+  'push.message.revoked': to(forwardChatPush),
+  'push.mention': to(forwardChatPush),
+  'push.typing': to(forwardChatPush),
+  'push.steward.typing': to(forwardChatPush),
+  'push.conv.read': to(forwardChatPush),
+  'push.conv.settings': to(forwardChatPush),
+  'push.conv.left': to(forwardChatPush),
   'push.repair.inspect_request': repairRequested,
   'push.steward.presence': stewardPresence,
-  'push.presence': to('handleFriendPush'),
-  'push.friend.request': to('handleFriendPush'),
-  'push.friend.accepted': to('handleFriendPush'),
+  'push.presence': to(handleFriendPush),
+  'push.friend.request': to(handleFriendPush),
+  'push.friend.accepted': to(handleFriendPush),
 
   'push.profile': () => queueInvalidation('player-card', 'leaderboard'),
   'push.club.updated': ({ club_id }) => {
@@ -110,25 +125,25 @@ export const pushHandlers: Record<PushType, Handler> = {
     ),
 
   'push.room.members': (frame) => {
-    to('applyRoomTeams', 'applyRoomPush')(frame)
+    to(applyRoomTeams, applyRoomPush)(frame)
     queueRoomInvalidation(frame.room_id)
   },
   'push.room.state': (frame) => {
-    to('applyRoomPush', 'applyActiveRoomPush')(frame)
+    to(applyRoomPush, applyActiveRoomPush)(frame)
     queueRoomInvalidation(frame.room_id, 'growth', 'exp-ledger', 'leaderboard')
   },
   'push.room.netq': acceptPushedQuality,
-  'push.room.teams': to('applyRoomTeams'),
+  'push.room.teams': to(applyRoomTeams),
   'push.lobby': queueLobbyUpdate,
   'push.gathering.host': gatheringOpened,
-  'push.net.rotated': () => deliver('renewRoomLeaseNow'),
-  'push.net.revoked': to('applyActiveRoomPush', 'applyRoomPush'),
-  'push.voice.permission': to('applyVoicePermission'),
-  'push.voice.microphone': to('applyVoiceMicrophone'),
-  'push.voice_state': to('applyVoiceState'),
+  'push.net.rotated': () => deliver(renewRoomLeaseNow),
+  'push.net.revoked': to(applyActiveRoomPush, applyRoomPush),
+  'push.voice.permission': to(applyVoicePermission),
+  'push.voice.microphone': to(applyVoiceMicrophone),
+  'push.voice_state': to(applyVoiceState),
   'push.voice.channels': ignore,
 
-  'push.qr.scanned': to('notePhoneLoginTicket'),
+  'push.qr.scanned': to(notePhoneLoginTicket),
   'push.event.reminder': showEventReminder,
   'push.medal.awarded': (frame) => {
     queueTitleAwards(parseMedalAwards(frame))
@@ -138,10 +153,10 @@ export const pushHandlers: Record<PushType, Handler> = {
     refreshCatalog()
     queueInvalidation('room-games', 'game-tags')
   },
-  'push.ticket.message': toTickets,
-  'push.ticket.status': toTickets,
-  'push.ticket.edit': toTickets,
-  'push.ticket.updated': toTickets,
+  'push.ticket.message': to(forwardTicketPush),
+  'push.ticket.status': to(forwardTicketPush),
+  'push.ticket.edit': to(forwardTicketPush),
+  'push.ticket.updated': to(forwardTicketPush),
   'push.support.note': ignore,
   'push.support.note.edit': ignore,
   'push.support.note.delete': ignore,
@@ -151,12 +166,12 @@ export const pushHandlers: Record<PushType, Handler> = {
   'push.audit.recheck': ignore,
 
   'ctl.ready': () => {
-    deliver('resyncChat', false)
+    deliver(resyncChat, false)
     queueFullResync()
   },
   'ctl.desync': () => {
-    deliver('resyncChat', true)
-    deliver('refreshRoomTeams')
+    deliver(resyncChat, true)
+    deliver(refreshRoomTeams)
     queueFullResync()
   },
   'ctl.pong': ignore,

@@ -1,12 +1,11 @@
 import type { PushType } from '@vostrala/ws-protocol'
-import { notifyResourceChange, refreshResources } from '../data'
-import { refreshMe } from '../session'
-import { onSocketMessage } from '../socket'
+import { notifyResourceChange, refreshResources } from '../../core/data'
+import { refreshMe } from '../../core/session'
+import { onSocketMessage } from '../../core/socket'
 import { pushHandlers } from './handlers'
 import { clearInvalidations } from './invalidation-queue'
 
 /** Brings what the server pushes to the data and the features that it concerns. */
-export { onTicketPush } from './handlers'
 export {
   dismissEventReminder,
   eventReminder,
@@ -14,7 +13,6 @@ export {
   titleAwards,
   type EventReminderNotice,
 } from './notices'
-export { registerPushReceivers, type PushReceivers } from './receivers'
 
 const TICK_MS = 60_000
 

@@ -1,6 +1,7 @@
 import { isId } from '@vostrala/api/id'
 import type { ServerFrame } from '@vostrala/ws-protocol'
-import { bridge } from '../bridge'
+import { refreshAllInviteRooms, resyncChat } from '../../chat'
+import { bridge } from '../../core/bridge'
 import {
   notifyResourceChange,
   onAccountReset,
@@ -8,10 +9,10 @@ import {
   refreshResources,
   type ChangeDomain,
   type LobbyChange,
-} from '../data'
-import { recheckWatchedPeople } from '../directories'
-import { refreshMe } from '../session'
-import { deliver } from './receivers'
+} from '../../core/data'
+import { recheckWatchedPeople } from '../../core/directories'
+import { refreshMe } from '../../core/session'
+import { deliver } from './deliver'
 
 const WINDOW_MS = 300
 
@@ -81,13 +82,13 @@ function flushPushInvalidations(): void {
     notifyResourceChange(names)
     if (concerns('medals')) recheckWatchedPeople()
     if (concerns('account')) refreshMe().catch(() => {})
-    if (queued.names.has('club-service')) deliver('resyncChat', true)
+    if (queued.names.has('club-service')) deliver(resyncChat, true)
     if (!names) refreshCatalog()
     void refreshResources(names)
   }
   if (names && lobby.length > 0) void refreshLobbyRooms(lobby, names)
-  if (!names) deliver('refreshAllInviteRooms')
-  else if (roomIds.size > 0) deliver('refreshAllInviteRooms', [...roomIds])
+  if (!names) deliver(refreshAllInviteRooms)
+  else if (roomIds.size > 0) deliver(refreshAllInviteRooms, [...roomIds])
 }
 
 onAccountReset(clearInvalidations)

@@ -1,7 +1,7 @@
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { readonly, ref, shallowRef, watch } from 'vue'
+import { onAccountReset } from '../../core/data'
 import { useTransientNotice } from '../../ui'
-import { onAccountReset } from '../data'
 
 export interface EventReminderNotice {
   eventID: number

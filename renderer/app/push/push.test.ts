@@ -1,20 +1,20 @@
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import * as data from '../data'
-import * as directories from '../directories'
-import * as session from '../session'
-import { onTicketPush, registerPushReceivers, startPushRouting, type PushReceivers } from '.'
-import { eventReminder, titleAwardNotice, titleAwards } from '.'
+import * as data from '../../core/data'
+import * as directories from '../../core/directories'
+import * as session from '../../core/session'
+import { onTicketPush } from '../../diagnostics'
+import { eventReminder, startPushRouting, titleAwardNotice, titleAwards } from '.'
 
 const socket = vi.hoisted(() => ({ says: (_frame: object) => {} }))
-vi.mock('../socket', () => ({
+vi.mock('../../core/socket', () => ({
   closeSocket: () => {},
   onSocketMessage: (listener: (frame: ServerFrame) => void) => {
     socket.says = listener as never
     return () => (socket.says = () => {})
   },
 }))
-vi.mock('../data', async (original) => ({
+vi.mock('../../core/data', async (original) => ({
   ...(await original<typeof data>()),
   applyClubOnlineCounts: vi.fn(),
   notifyResourceChange: vi.fn(),
@@ -22,45 +22,49 @@ vi.mock('../data', async (original) => ({
   refreshLobbyRooms: vi.fn(),
   refreshResources: vi.fn(),
 }))
-vi.mock('../session', () => ({ refreshMe: vi.fn(async () => {}) }))
-vi.mock('../directories', () => ({ recheckWatchedPeople: vi.fn(), registerPeopleLookup: () => {} }))
+vi.mock('../../core/session', () => ({ refreshMe: vi.fn(async () => {}) }))
+vi.mock('../../core/directories', () => ({ recheckWatchedPeople: vi.fn(), registerPeopleLookup: () => {} }))
 
-/** What reached the features, as `receiver: arguments`. */
-let received: string[]
+/** What reached the features, as `receiver arguments`. */
+const { received, noting, exitingRoom } = vi.hoisted(() => {
+  const received: string[] = []
+  const note =
+    (name: string) =>
+    (...args: unknown[]) => {
+      received.push([name, ...args.map((arg) => (arg as ServerFrame)?.type ?? String(arg))].join(' '))
+    }
+  const noting = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, note(name)]))
+  return { received, noting, exitingRoom: { value: false } }
+})
+vi.mock('../../chat', () =>
+  noting(
+    'forwardChatPush applyServicePresence resyncChat refreshAllInviteRooms handleFriendPush applyRoomPush',
+  ),
+)
+vi.mock('../../voice', () =>
+  noting('applyRoomTeams refreshRoomTeams applyVoicePermission applyVoiceMicrophone applyVoiceState'),
+)
+vi.mock('../../login', () => noting('notePhoneLoginTicket'))
+vi.mock('../../seat', () => ({
+  ...noting('acceptPushedQuality applyActiveRoomPush renewRoomLeaseNow'),
+  currentJoinAttempt: { value: null },
+  exitingRoom,
+}))
+vi.mock('../router', () => ({
+  appRouter: {
+    currentRoute: { value: { name: 'lobby', params: {} } },
+    push: async ({ params }: { params: { id: number } }) => received.push(`openRoomPage ${params.id}`),
+  },
+}))
+
 const machine = { startRepair: vi.fn(async () => {}), refreshCatalog: vi.fn(async () => {}) }
-let busy = false
 let stop: () => void
-
-const receiverNames: Exclude<keyof PushReceivers, 'roomEntryBusy'>[] = [
-  'forwardChatPush',
-  'applyServicePresence',
-  'resyncChat',
-  'refreshAllInviteRooms',
-  'handleFriendPush',
-  'applyRoomPush',
-  'applyActiveRoomPush',
-  'renewRoomLeaseNow',
-  'openRoomPage',
-  'applyRoomTeams',
-  'refreshRoomTeams',
-  'applyVoicePermission',
-  'applyVoiceMicrophone',
-  'applyVoiceState',
-  'notePhoneLoginTicket',
-]
 
 beforeEach(() => {
   vi.useFakeTimers()
   vi.clearAllMocks()
-  received = []
-  busy = false
-  const note = (name: string) => [
-    name,
-    (...args: unknown[]) => {
-      received.push([name, ...args.map((arg) => (arg as ServerFrame)?.type ?? String(arg))].join(' '))
-    },
-  ]
-  registerPushReceivers({ ...Object.fromEntries(receiverNames.map(note)), roomEntryBusy: () => busy })
+  received.length = 0
+  exitingRoom.value = false
   vi.stubGlobal('vostrala', {
     stewardRepair: { start: machine.startRepair },
     catalog: { refresh: machine.refreshCatalog },
@@ -179,10 +183,10 @@ test('a host is not taken away from another room or from entering one', () => {
   data.useAccount().currentActiveRoom = { id: 4, title: '' }
   socket.says(opened)
   data.useAccount().currentActiveRoom = { id: 3, title: '' }
-  busy = true
+  exitingRoom.value = true
   socket.says(opened)
   expect(received).toEqual([])
-  busy = false
+  exitingRoom.value = false
   socket.says(opened)
   expect(received).toEqual(['openRoomPage 3'])
   data.useAccount().clear()

@@ -1,12 +1,15 @@
 import type { Announcement } from '@vostrala/api/records/support'
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { resetAccountData, storeContainer, useAccount } from '../data'
-import { useWorkspace } from '../workspace'
+import { resetAccountData, storeContainer, useAccount } from '../../core/data'
+import { useWorkspace } from '../../core/workspace'
 import AnnouncementBanner from './AnnouncementBanner.vue'
 
 const listAnnouncements = vi.hoisted(() => vi.fn())
-vi.mock('../api/growth', () => ({ listAnnouncements, readAnnouncement: () => Promise.reject(new Error()) }))
+vi.mock('../../core/api/growth', () => ({
+  listAnnouncements,
+  readAnnouncement: () => Promise.reject(new Error()),
+}))
 
 const item = (id: number, more: Partial<Announcement> = {}): Announcement => ({
   id,

@@ -1,9 +1,9 @@
 import type { Announcement } from '@vostrala/api/records/support'
 import { computed, onScopeDispose, shallowRef, watch } from 'vue'
-import { listAnnouncements, readAnnouncement } from '../api/growth'
-import { onResourceChange } from '../data'
-import { useSession } from '../session'
-import { useWorkspace } from '../workspace'
+import { listAnnouncements, readAnnouncement } from '../../core/api/growth'
+import { onResourceChange } from '../../core/data'
+import { useSession } from '../../core/session'
+import { useWorkspace } from '../../core/workspace'
 
 const isMaintenance = ({ kind }: Announcement) => kind === 'maintenance'
 /** Stays until the server takes it back. */

@@ -8,11 +8,11 @@ import { loadRatingSkips } from './rating-skips'
 const route = reactive({ name: 'lobby' })
 vi.mock('vue-router', () => ({ useRoute: () => route }))
 const activeRoom = ref<{ id: number } | null>(null)
-vi.mock('../../rooms/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
+vi.mock('../../seat/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
 const currentUser = ref<{ id: number } | null>(null)
-vi.mock('../session', () => ({ useSession: () => ({ currentUser }) }))
+vi.mock('../../core/session', () => ({ useSession: () => ({ currentUser }) }))
 const listPendingRatings = vi.hoisted(() => vi.fn())
-vi.mock('../api/ratings', () => ({ listPendingRatings }))
+vi.mock('../../core/api/ratings', () => ({ listPendingRatings }))
 
 const NOW = Date.parse('2026-05-01T20:00:00Z')
 const MINUTE = 60_000

@@ -1,9 +1,9 @@
 import type { PendingRating } from '@vostrala/api/records/rooms'
 import { computed, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
-import { currentJoinAttempt, exitingRoom, flushNetTrace, useActiveRoom } from '../../rooms'
-import { listPendingRatings } from '../api/ratings'
-import { useSession } from '../session'
+import { listPendingRatings } from '../../core/api/ratings'
+import { useSession } from '../../core/session'
+import { currentJoinAttempt, exitingRoom, flushNetTrace, useActiveRoom } from '../../seat'
 import { loadRatingSkips, mergeRatingSkips, promptableRatings, saveRatingSkips } from './rating-skips'
 
 /** Which stay in a room the user is asked about, if any: all fresh ones after a start, then each as it ends. */

@@ -1,12 +1,15 @@
 import type { PendingRating } from '@vostrala/api/records/rooms'
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { featureFlags, storeContainer } from '../data'
+import { featureFlags, storeContainer } from '../../core/data'
 import RatingDialog from './RatingDialog.vue'
 
 const rateRoom = vi.hoisted(() => vi.fn())
-vi.mock('../api', () => ({ api: { rateRoom } }))
-vi.mock('../directories', async (original) => ({ ...(await original<object>()), watchPerson: () => {} }))
+vi.mock('../../core/api', () => ({ api: { rateRoom } }))
+vi.mock('../../core/directories', async (original) => ({
+  ...(await original<object>()),
+  watchPerson: () => {},
+}))
 vi.mock('../../voice', () => ({ wasRoomVoiced: () => null }))
 
 const pending = { room_id: 3, title: '开荒', game: '方块', host_user_id: 2, link_mode: 'p2p', latency_ms: 0 }

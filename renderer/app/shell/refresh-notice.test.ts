@@ -1,7 +1,7 @@
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { nextTick } from 'vue'
-import { useFeedback } from '../data'
+import { useFeedback } from '../../core/data'
 import RefreshNotice from './RefreshNotice.vue'
 
 test('a failed refresh is told until the user closes the notice', async () => {

@@ -7,9 +7,9 @@ const route = reactive({ name: 'lobby', params: { id: '' } })
 const push = vi.fn()
 vi.mock('vue-router', () => ({ useRoute: () => route, useRouter: () => ({ push }) }))
 const activeRoom = ref<{ id: number; title: string } | null>(null)
-vi.mock('../../rooms/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
+vi.mock('../../seat/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
 const state = shallowRef<OverlayState>(initialOverlayState)
-vi.mock('../../rooms/overlay-client', () => ({ useOverlay: () => ({ state }) }))
+vi.mock('../../seat/overlay-client', () => ({ useOverlay: () => ({ state }) }))
 
 const room = effectScope().run(useReturnToRoom)!
 const online = { phase: 'online', roomId: '3', virtualIp: '10.0.0.2' } as const

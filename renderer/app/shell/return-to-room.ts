@@ -1,9 +1,7 @@
 import { computed } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import type { OverlayState } from '../../../bridge'
-import { useActiveRoom } from '../../rooms/active-room'
-import { useOverlay } from '../../rooms/overlay-client'
-import { overlayPhaseText, rungLabel } from '../../rooms/overlay-text'
+import { overlayPhaseText, rungLabel, useActiveRoom, useOverlay } from '../../seat'
 
 const tones: Partial<Record<OverlayState['phase'], 'good' | 'warn' | 'bad'>> = {
   online: 'good',

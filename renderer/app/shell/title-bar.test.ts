@@ -1,6 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
-import { diagnosticsVisible } from '../../diagnostics/diagnostics-mode'
+import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import TitleBar from './TitleBar.vue'
 
 vi.mock('vue-router', () => ({ useRoute: () => ({ name: 'lobby' }) }))

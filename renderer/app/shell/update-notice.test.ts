@@ -2,14 +2,14 @@ import { flushPromises, mount } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { UpdateState } from '../../../bridge'
-import { finding, updaterState } from '../updates/state'
+import { finding, updaterState } from '../../core/updates/state'
 // Compiled here, not within the time of the first test.
 import './UpdateDialog.vue'
-import UpdateNotice from './UpdateNotice.vue'
 import { progressText, releaseTitle } from './update-texts'
+import UpdateNotice from './UpdateNotice.vue'
 
 const activeRoom = ref<object | null>(null)
-vi.mock('../../rooms/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
+vi.mock('../../seat/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
 
 const MB = 1_048_576
 const latest = { version: '2.3.0', title: '', notes: ' ', artifacts: [] as never[] }

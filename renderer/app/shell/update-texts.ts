@@ -1,5 +1,5 @@
 import type { UpdateState } from '../../../bridge'
-import type { ClientRelease } from '../updates'
+import type { ClientRelease } from '../../core/updates'
 
 const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`
 

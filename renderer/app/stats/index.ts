@@ -1,7 +1,7 @@
 import { site } from '@vostrala/site'
 import { configureStats, trackPageView } from '@vostrala/stats'
 import type { Router } from 'vue-router'
-import { apiBase } from '../request'
+import { apiBase } from '../../core/request'
 
 /** Anonymous usage: the pages by their patterns, so that no id or code of a room leaves with them. */
 export function initStats(router: Router) {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 
-vi.mock('../request', () => ({ apiBase: () => 'https://api.example/api/v1' }))
+vi.mock('../../core/request', () => ({ apiBase: () => 'https://api.example/api/v1' }))
 
 afterEach(() => void vi.unstubAllGlobals())
 

@@ -5,7 +5,7 @@ import {
   type RepairProgressEvent,
   type RepairResult,
 } from '../../../bridge'
-import { bridge } from '../../app/bridge'
+import { bridge } from '../../core/bridge'
 
 export interface RepairStep extends Omit<RepairProgressEvent, 'state'> {
   /** The last two only come once the run is over, for steps whose end nobody reported. */

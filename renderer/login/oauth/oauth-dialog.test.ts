@@ -1,7 +1,7 @@
 import { ApiError } from '@vostrala/api/error'
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { api } from '../../app/api'
+import { api } from '../../core/api'
 import { recorded, text } from '../as-user.fixture'
 import OAuthDialog from './OAuthDialog.vue'
 

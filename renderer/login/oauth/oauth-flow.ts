@@ -2,9 +2,9 @@ import { ApiError } from '@vostrala/api/error'
 import type { OAuthStart } from '@vostrala/api/records/account'
 import type { LoginOutcome } from '@vostrala/api/records/session'
 import { computed, onMounted, onScopeDispose, reactive, ref, shallowRef } from 'vue'
-import { api } from '../../app/api'
-import { bridge } from '../../app/bridge'
-import { failureText } from '../forms/failure-text'
+import { api } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import { failureText } from '../../ui'
 
 const POLL_MS = 2000
 

@@ -1,19 +1,9 @@
 import { ApiError } from '@vostrala/api/error'
-import type { ServerFrame } from '@vostrala/ws-protocol'
-import { ref, shallowRef, watch } from 'vue'
-import { api } from '../../app/api'
-import { registerPushReceivers } from '../../app/push'
-import { failureText } from '../forms/failure-text'
+import { ref, watch } from 'vue'
+import { api } from '../../core/api'
+import { failureText } from '../../ui'
+import { lastScan } from './phone-scan'
 import { useQrTicket } from './qr-ticket'
-
-/** The last code that the server saw a phone scan. */
-const lastScan = shallowRef<{ ticketId: string; at: number }>()
-
-export function notePhoneLoginTicket({ ticket_id: ticketId }: ServerFrame) {
-  if (typeof ticketId === 'string' && ticketId) lastScan.value = { ticketId, at: Date.now() }
-}
-
-registerPushReceivers({ notePhoneLoginTicket })
 
 /** Signs a phone in to the account of this client, once the user has said that the phone is theirs. */
 export function usePhoneLogin() {

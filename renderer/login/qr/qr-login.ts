@@ -1,6 +1,6 @@
 import type { LoginOutcome } from '@vostrala/api/records/session'
-import { api } from '../../app/api'
-import { failureText } from '../forms/failure-text'
+import { api } from '../../core/api'
+import { failureText } from '../../ui'
 import { useQrTicket } from './qr-ticket'
 
 /** Signs this client in by a code that the phone app scans. */

@@ -1,9 +1,9 @@
 import { ApiError } from '@vostrala/api/error'
 import { flushPromises, mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { api } from '../../app/api'
+import { api } from '../../core/api'
 import { press, text } from '../as-user.fixture'
-import { notePhoneLoginTicket } from './phone-login'
+import { notePhoneLoginTicket } from './phone-scan'
 import PhoneLoginDialog from './PhoneLoginDialog.vue'
 import QrLoginPanel from './QrLoginPanel.vue'
 

@@ -1,7 +1,6 @@
 import type { PhoneRecord, QrLoginTicket } from '@vostrala/api/records/account'
 import { onMounted, onScopeDispose, ref, shallowRef } from 'vue'
-import { useCountdown } from '../forms/countdown'
-import { failureText } from '../forms/failure-text'
+import { failureText, useCountdown } from '../../ui'
 
 export type QrStatus =
   | 'loading'

@@ -1,8 +1,8 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { api } from '../../app/api'
-import { featureFlags } from '../../app/data'
+import { api } from '../../core/api'
+import { featureFlags } from '../../core/data'
 import { field, fill, press, recorded, settle, text } from '../as-user.fixture'
 import RealnameResultView from './RealnameResultView.vue'
 

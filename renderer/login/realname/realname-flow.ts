@@ -1,7 +1,7 @@
 import type { RealnameVerification } from '@vostrala/api/records/account'
 import { computed, onMounted, onScopeDispose, reactive, ref, shallowRef } from 'vue'
-import type { api } from '../../app/api'
-import { failureText } from '../forms/failure-text'
+import type { api } from '../../core/api'
+import { failureText } from '../../ui'
 
 const POLL_MS = 6000
 /** The check of name and number alone; every other version leads to a face check. */

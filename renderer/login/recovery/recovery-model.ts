@@ -1,7 +1,7 @@
-import type { RecoveryStart } from '@vostrala/api/records/account'
 import type { createLoginApi } from '@vostrala/api'
+import type { RecoveryStart } from '@vostrala/api/records/account'
 import { computed, reactive, ref, shallowRef } from 'vue'
-import { failureText } from '../forms/failure-text'
+import { failureText } from '../../ui'
 
 export type RecoveryCalls = Pick<ReturnType<typeof createLoginApi>, 'startRecovery' | 'completeRecovery'>
 

@@ -1,9 +1,9 @@
 import type { VerificationApi } from '@vostrala/api'
 import type { TotpSetup, VerificationChannel, VerificationStatus } from '@vostrala/api/records/account'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { featureFlags } from '../../app/data'
-import { settleVerification, verificationBootstrapNeeded, verificationOpen } from '../../app/request'
-import { failureText } from '../forms/failure-text'
+import { featureFlags } from '../../core/data'
+import { settleVerification, verificationBootstrapNeeded, verificationOpen } from '../../core/request'
+import { failureText } from '../../ui'
 
 const RESEND_MS = 60_000
 

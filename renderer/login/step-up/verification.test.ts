@@ -1,7 +1,7 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { featureFlags } from '../../app/data'
-import { openVerification, settleVerification } from '../../app/request'
+import { featureFlags } from '../../core/data'
+import { openVerification, settleVerification } from '../../core/request'
 import { control, field, fill, press, recorded, settle, text } from '../as-user.fixture'
 import VerificationDialog from './VerificationDialog.vue'
 // Loaded ahead: it is large, and no test should spend its time on that.

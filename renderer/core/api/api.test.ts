@@ -1,0 +1,289 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
+import { accountKey, fetchResource, installDataLayer, queryCache, useAccount } from '../data'
+import { usePeople } from '../directories'
+import { setClientOnlineId, setToken, settleVerification, verificationOpen } from '../request'
+import { api, defineMutation, socialPreferencesQuery, verificationApi } from '.'
+
+installDataLayer(createApp({ render: () => null }))
+
+type Answer = (body: unknown, url: URL) => unknown
+/** By method and path; a reply of `undefined` is a 204. */
+let answers: Record<string, Answer>
+const sent: string[] = []
+const timesSent = (call: string) => sent.filter((one) => one === call).length
+const reportLowRating = vi.fn()
+
+const user = (fields = {}) => ({ id: 7, nickname: '旧名', avatar_url: '', ...fields })
+const failure = (status: number) => new Response('{"error":{"code":"bad","message":"不行"}}', { status })
+
+beforeEach(async () => {
+  vi.useRealTimers()
+  sent.length = 0
+  answers = {}
+  reportLowRating.mockClear()
+  vi.stubGlobal('fetch', async (address: string, init: RequestInit) => {
+    const url = new URL(address)
+    const call = `${init.method} ${url.pathname.replace('/api/v1', '')}`
+    sent.push(call)
+    const body = typeof init.body === 'string' ? JSON.parse(init.body) : init.body
+    const gone = new Promise((_, reject) => {
+      init.signal!.addEventListener('abort', () => reject(init.signal!.reason))
+    })
+    const reply = await Promise.race([answers[call]!(body, url), gone])
+    if (reply instanceof Response) return reply
+    return reply === undefined ? new Response(null, { status: 204 }) : Response.json(reply)
+  })
+  window.vostrala = {
+    prefs: { get: async () => ({ accounts: [], token: null }), set: async () => {} },
+    app: {
+      info: async () => ({ version: '1.0.0' }),
+      diagnosticEvent: () => {},
+      setOnlineSession: async () => 1,
+      reportLowRating,
+    },
+  } as unknown as typeof window.vostrala
+  await setToken(`token ${Math.random()}`)
+  useAccount().currentUser = user() as never
+})
+
+describe('the profile shows an edit at once', () => {
+  /** Answers each save in turn, when told to. */
+  function holdSaves() {
+    const waiting: { fields: object; answer: (reply: unknown) => void }[] = []
+    answers['PATCH /me'] = (fields) =>
+      new Promise((answer) => waiting.push({ fields: fields as object, answer }))
+    return async (reply: (fields: object) => unknown) => {
+      await vi.waitFor(() => expect(waiting).toHaveLength(1))
+      const { fields, answer } = waiting.pop()!
+      answer(reply(fields))
+    }
+  }
+  const shown = () => useAccount().currentUser
+
+  test('saves go out one by one, and the newer name stays while the older is answered', async () => {
+    const next = holdSaves()
+    const saves = [api.saveProfile({ nickname: 'A' }), api.saveProfile({ nickname: 'B' })]
+    expect(shown()!.nickname).toBe('B')
+    await next(() => user({ nickname: 'A' }))
+    await saves[0]
+    expect(shown()!.nickname).toBe('B')
+    await next(() => user({ nickname: 'B（已审核）' }))
+    await saves[1]
+    expect(shown()!.nickname).toBe('B（已审核）')
+  })
+
+  test('a failed save takes back only its own field', async () => {
+    const next = holdSaves()
+    const first = expect(api.saveProfile({ nickname: 'A' })).rejects.toThrow('不行')
+    const second = api.saveProfile({ avatar_url: 'x.png' })
+    await next(() => failure(400))
+    await first
+    expect(shown()).toMatchObject({ nickname: '旧名', avatar_url: 'x.png' })
+    await next((fields) => user(fields))
+    await second
+    expect(shown()).toMatchObject({ nickname: '旧名', avatar_url: 'x.png' })
+  })
+
+  test('two failed saves bring back what the server has', async () => {
+    const next = holdSaves()
+    const saves = ['A', 'B'].map((nickname) => expect(api.saveProfile({ nickname })).rejects.toThrow('不行'))
+    for (const save of saves) {
+      await next(() => failure(400))
+      await save
+    }
+    expect(shown()!.nickname).toBe('旧名')
+  })
+
+  test('a save that waits its turn never reaches another account', async () => {
+    holdSaves()
+    const saves = [api.saveProfile({ nickname: 'A' }), api.saveProfile({ nickname: 'B' })].map((save) =>
+      expect(save).rejects.toThrow('账号已切换'),
+    )
+    await vi.waitFor(() => expect(timesSent('PATCH /me')).toBe(1))
+    await setToken('another')
+    useAccount().currentUser = user({ id: 8 }) as never
+    await Promise.all(saves)
+    expect(timesSent('PATCH /me')).toBe(1)
+    expect(shown()).toMatchObject({ id: 8, nickname: '旧名' })
+  })
+
+  test('nobody is signed in', async () => {
+    useAccount().currentUser = null
+    await expect(api.saveProfile({ nickname: 'A' })).rejects.toThrow('请先登录')
+    await expect(api.saveProfile({ nickname: 'A' })).rejects.toThrow('请先登录')
+  })
+})
+
+test("a preference changed before the server's record is here is saved on top of that record", async () => {
+  const stored = { friend_request_policy: 'none', presence_visible: true, notifications_enabled: false }
+  answers['GET /social/preferences'] = () => stored
+  answers['PATCH /social/preferences'] = (changes) => ({ ...stored, ...(changes as object) })
+  const social = socialPreferencesQuery()
+  expect(social.preferences.friend_request_policy).toBe('anyone')
+  await social.save({ presence_visible: false })
+  expect(social.preferences).toMatchObject({ ...stored, presence_visible: false })
+})
+
+test('a change refetches what it made stale; a failed one nothing', async () => {
+  const query = vi.fn(async () => 1)
+  const cache = queryCache()
+  await cache.fetch(cache.ensure({ key: accountKey('clubs', ['a']), query, enabled: true }))
+  const change = defineMutation({
+    send: async (works: boolean) => (works ? 'done' : Promise.reject(new Error('no'))),
+    invalidates: ['clubs'],
+    after: () => Promise.reject(new Error('ignored')),
+  })
+  await expect(change(false)).rejects.toThrow('no')
+  expect(query).toHaveBeenCalledTimes(1)
+  await expect(change(true)).resolves.toBe('done')
+  expect(query).toHaveBeenCalledTimes(2)
+})
+
+test('a login that arrives after the user has left the QR code is not applied', async () => {
+  answers['POST /auth/qr/t/poll'] = () => ({ status: 'done', login: { token: 'new', me: { user: user() } } })
+  expect(await api.pollDesktopQrLogin('t', 's', () => false)).not.toHaveProperty('outcome')
+  expect(useAccount().currentUser).not.toBeNull()
+  expect(await api.pollDesktopQrLogin('t', 's')).toEqual({ status: 'done', outcome: { isNew: false } })
+})
+
+test("the verification dialog's own calls never wait for the dialog; those of the settings do", async () => {
+  answers['POST /me/mfa/totp/start'] = () =>
+    Response.json({ error: { code: 'sudo_required' } }, { status: 403 })
+  await expect(verificationApi.startMFA()).rejects.toMatchObject({ code: 'sudo_required' })
+  const cancelled = expect(api.startTotpBinding()).rejects.toThrow('已取消身份验证')
+  await vi.waitFor(() => expect(verificationOpen.value).toBe(true))
+  settleVerification(false)
+  await cancelled
+})
+
+test.each<[string, () => Promise<unknown>, object, unknown]>([
+  [
+    'GET /events',
+    api.listEvents,
+    { items: null, my_registrations: null },
+    { items: [], registered: [], mine: [] },
+  ],
+  ['GET /clubs', api.listAllClubs, { items: null, total: 0 }, []],
+  ['GET /announcements', api.listAnnouncements, { items: null }, { items: [], unread: 0 }],
+  ['GET /friends/requests', api.listFriendRequests, { incoming: null }, { incoming: [], outgoing: [] }],
+  ['GET /rooms/match', () => api.matchRooms({}), { items: [{ tags: null }] }, [{ tags: [] }]],
+  ['GET /game-tags', () => api.getGameTags('mc'), { items: null }, { items: [], maxPerRoom: 4 }],
+])('lists that %s leaves out or sends as null are empty', async (call, ask, reply, result) => {
+  answers[call] = () => reply
+  expect(await ask()).toEqual(result)
+})
+
+test.each([
+  ['membership', 1],
+  ['ticket', 0],
+])('a code for a %s reloads the user %i times', async (kind, times) => {
+  await setClientOnlineId('online')
+  answers['POST /redeem'] = () => ({ kind })
+  answers['GET /me'] = () => ({ user: user() })
+  await api.redeemCode({ code: 'ABC' })
+  expect(timesSent('GET /me')).toBe(times)
+})
+
+test('a network report that settles growth refetches it', async () => {
+  const query = vi.fn(async () => 1)
+  await fetchResource('growth', query)
+  for (const reply of [{}, undefined, { growth: { settled: true } }]) {
+    answers['POST /rooms/3/net/report'] = () => reply
+    await api.reportRoomNet(3, {} as never)
+  }
+  expect(query).toHaveBeenCalledTimes(2)
+})
+
+describe('a picture', () => {
+  const upload = () => api.uploadMessageImage(5, new File(['x'], 'x.png'), 'request-1')
+
+  test('is asked after until the server is done with it', async () => {
+    vi.useFakeTimers()
+    const states = ['processing', 'processing', 'ready']
+    answers['POST /conversations/5/images'] = (form) => {
+      expect((form as FormData).get('upload_request_id')).toBe('request-1')
+      return { id: 1, status: states.shift() }
+    }
+    const done = upload()
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(await done).toEqual({ id: 1, status: 'ready' })
+    expect(timesSent('POST /conversations/5/images')).toBe(3)
+  })
+
+  test.each([
+    ['the server never gets done', 91_000, () => {}, '图片上传超时，请重试'],
+    ['another account signs in', 600, () => void setToken('another'), '账号已切换'],
+  ])('is given up when %s', async (_case, time, meanwhile, message) => {
+    vi.useFakeTimers()
+    answers['POST /conversations/5/images'] = () => ({ id: 1, status: 'processing' })
+    const done = expect(upload()).rejects.toThrow(message)
+    await vi.advanceTimersByTimeAsync(100)
+    meanwhile()
+    await vi.advanceTimersByTimeAsync(time)
+    await done
+  })
+})
+
+test('a bad stay starts diagnostics, a good one with a blank remark does not', async () => {
+  answers['POST /rooms/3/rate'] = (body) => ({ id: 1, room_id: 3, ...(body as object) })
+  await api.rateRoom({ roomId: 3, score: 5, network_score: 5, comment: '  ' })
+  expect(reportLowRating).not.toHaveBeenCalled()
+  await api.rateRoom({ roomId: 3, score: 3, network_score: 4 })
+  expect(reportLowRating).toHaveBeenCalledExactlyOnceWith(
+    expect.objectContaining({ ratingId: 1, roomId: 3, networkScore: 4, hasComment: false }),
+  )
+})
+
+test('a new room is sent without what the form left open', async () => {
+  const bodies: unknown[] = []
+  answers['POST /rooms'] = (body) => (bodies.push(body), { id: 3 })
+  const form = { title: '开车', game: 'mc', max_players: 4, mode: 'p2p' } as const
+  const room = await api.createRoom({
+    ...form,
+    match_id: 9,
+    password: '',
+    min_points: null,
+    force_relay: false,
+  })
+  expect(room).toMatchObject({ id: 3, members: [], stream_links: [] })
+  expect(bodies[0]).toEqual({ ...form, club_id: null, event_id: null, match_id: null, notice: '', tags: [] })
+
+  answers['POST /rooms'] = () => ({ title: 'no id' })
+  await expect(api.createRoom(form)).rejects.toMatchObject({ code: 'invalid_response' })
+})
+
+test.each([
+  ['all of them', 250, 250, 3],
+  ['until a page is empty, whatever the total says', 100, 900, 2],
+])('the club list is read page by page: %s', async (_case, there, total, requests) => {
+  answers['GET /clubs'] = (_body, { searchParams }) => {
+    const from = (Number(searchParams.get('page')) - 1) * 100
+    const items = Array.from({ length: Math.max(0, Math.min(100, there - from)) }, (_, i) => ({
+      id: from + i,
+    }))
+    return { items, total }
+  }
+  expect(await api.listAllClubs()).toHaveLength(there)
+  expect(timesSent('GET /clubs')).toBe(requests)
+})
+
+test("the steward's inbox gives conversations like any other, and names for their members", async () => {
+  const item = {
+    id: 4,
+    kind: 'member',
+    service_member_user_id: 31,
+    member_nickname: '阿明',
+    member_avatar_url: '',
+  }
+  answers['GET /clubs/2/service-conversations'] = () => ({
+    items: [{ ...item, unread: 0, conversation_summary: { unread: 3 } }],
+    total: 1,
+    page_size: 20,
+  })
+  const { conversations } = await api.listClubServiceInbox(2, '', 1)
+  expect(conversations[0]).toMatchObject({ id: 4, kind: 'club_service', unread: 3, muted: false })
+  expect(conversations[0]).not.toHaveProperty('member_nickname')
+  expect(usePeople().get(31)?.nickname).toBe('阿明')
+  await expect(api.getClubServiceInboxItem(2, 5)).rejects.toThrow('找不到管家会话')
+})

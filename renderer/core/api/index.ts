@@ -1,0 +1,62 @@
+import {
+  enterOnlineSession,
+  finishLogin,
+  getDeviceInfo,
+  loadOverlayBackends,
+  logout,
+  refreshMe,
+  resumeOnlineSession,
+} from '../session'
+import * as account from './account'
+import * as cloudHosts from './cloud-hosts'
+import * as clubService from './club-service'
+import * as clubs from './clubs'
+import * as commerce from './commerce'
+import * as conversations from './conversations'
+import * as direct from './direct'
+import * as events from './events'
+import * as growth from './growth'
+import * as messageImages from './message-images'
+import * as people from './people'
+import { saveProfile } from './profile-actions'
+import * as ratings from './ratings'
+import * as roomNetwork from './room-network'
+import * as rooms from './rooms'
+import * as signIn from './sign-in'
+import * as voice from './voice'
+
+export { useCaptcha } from './captcha'
+export { loginApi, publicApi, verificationApi } from './families'
+export { defineMutation, invalidateResources } from './mutation'
+export { optimisticPatch } from './optimistic-patch'
+export { useProfileActions } from './profile-actions'
+export { isClubStaffConfirmationRequired, isMembershipRequired } from './refusals'
+export { socialPreferencesQuery } from './social-preferences'
+
+/** Everything that a view may ask of the platform. */
+export const api = {
+  ...signIn,
+  ...account,
+  saveProfile,
+  ...rooms,
+  ...ratings,
+  ...roomNetwork,
+  ...voice,
+  ...cloudHosts,
+  ...conversations,
+  ...clubService,
+  ...messageImages,
+  ...people,
+  ...clubs,
+  ...events,
+  ...commerce,
+  ...growth,
+  ...direct,
+  enterOnlineSession,
+  finishLogin,
+  getDeviceInfo,
+  loadOverlayBackends,
+  logout,
+  refreshMe,
+  resumeOnlineSession,
+}

@@ -1,0 +1,3 @@
+export { default as PlaceholderView } from './PlaceholderView.vue'
+export { sideNavItems } from './side-nav-items'
+export { default as SideNav } from './SideNav.vue'

@@ -1,0 +1,32 @@
+import { computed, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { listFeaturedEvents } from '../core/api/events'
+import { useResource } from '../core/data'
+import { useMainLayout } from '../ui'
+import { sideNavItems } from './side-nav-items'
+
+export function useSideNavModel() {
+  const route = useRoute()
+  const router = useRouter()
+  const featured = useResource('events', ['featured'], listFeaturedEvents, () => ({
+    items: [],
+    registered: [],
+    mine: [],
+  }))
+  /** Known, not supposed: while the list loads and after a failure the link stays. */
+  const withoutEvents = computed(
+    () => featured.status.value === 'success' && featured.data.value.items.length === 0,
+  )
+
+  watch(
+    () => withoutEvents.value && route.path === '/events',
+    (nothingHere) => nothingHere && void router.replace('/clubs'),
+    { immediate: true },
+  )
+
+  return {
+    links: computed(() => sideNavItems.filter(({ to }) => to !== '/events' || !withoutEvents.value)),
+    iconOnlyNav: useMainLayout().matches('down-sm'),
+    isActive: (path: string) => route.path.startsWith(path),
+  }
+}

@@ -1,0 +1,3 @@
+import { personNickname } from '../core/directories'
+
+export const displayName = (userId: number): string => personNickname(userId) ?? '玩家'

@@ -1,0 +1,43 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { useAccount } from '../core/data'
+import { applyActiveRoomPush, clearActiveRoom, onActiveRoomRevoked, refreshActiveRoom } from './active-room'
+
+const refreshMe = vi.hoisted(() => vi.fn(async () => {}))
+vi.mock('../core/session', () => ({ refreshMe }))
+
+const revoked = vi.fn()
+const seat = { id: 7, title: '旧名' }
+beforeEach(() => {
+  revoked.mockReset()
+  onActiveRoomRevoked(revoked)
+  useAccount().currentActiveRoom = seat
+})
+
+test.each([
+  ['a revoked seat', { type: 'push.net.revoked', room_id: 7 }, null, [[7]]],
+  ['a closed room', { type: 'push.room.state', room_id: 7, status: 'closed' }, null, [[7]]],
+  ['a new title', { type: 'push.room.state', room_id: 7, title: '新名' }, { id: 7, title: '新名' }, []],
+  ['another room', { type: 'push.room.state', room_id: 8, status: 'closed' }, seat, []],
+])('%s', (_case, push, room, calls) => {
+  applyActiveRoomPush(push)
+  expect(useAccount().currentActiveRoom).toEqual(room)
+  expect(revoked.mock.calls).toEqual(calls)
+})
+
+test('after an error the server decides whether the seat is gone', async () => {
+  refreshMe.mockRejectedValueOnce(new Error('offline'))
+  await refreshActiveRoom(7)
+  await refreshActiveRoom(7)
+  expect(revoked).not.toHaveBeenCalled()
+  refreshMe.mockImplementationOnce(async () => clearActiveRoom(7))
+  await refreshActiveRoom(7)
+  expect(revoked.mock.calls).toEqual([[7]])
+})
+
+test('a listener that was replaced takes nobody else away', () => {
+  const unregister = onActiveRoomRevoked(() => {})
+  onActiveRoomRevoked(revoked)
+  unregister()
+  applyActiveRoomPush({ type: 'push.net.revoked', room_id: 7 })
+  expect(revoked).toHaveBeenCalledOnce()
+})

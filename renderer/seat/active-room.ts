@@ -1,0 +1,58 @@
+import type { ActiveRoom } from '@vostrala/api/records/session'
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { computed } from 'vue'
+import { useAccount } from '../core/data'
+import { refreshMe } from '../core/session'
+
+const activeRoom = computed(() => useAccount().currentActiveRoom)
+
+/** The one room that the user is in. */
+export const useActiveRoom = () => ({ activeRoom })
+
+export function setActiveRoom({ id, title }: ActiveRoom): void {
+  useAccount().currentActiveRoom = { id, title }
+}
+
+/** With a room id, only that room is cleared: the user may be in another one by now. */
+export function clearActiveRoom(roomId?: number): void {
+  if (roomId === undefined || activeRoom.value?.id === roomId) useAccount().currentActiveRoom = null
+}
+
+export const canEnterRoom = (roomId: number): boolean =>
+  activeRoom.value === null || activeRoom.value.id === roomId
+
+let revoked: ((roomId: number) => void) | null = null
+
+/** Told when the server takes the user's seat away. One listener: a later one replaces it. */
+export function onActiveRoomRevoked(callback: (roomId: number) => void): () => void {
+  revoked = callback
+  return () => {
+    if (revoked === callback) revoked = null
+  }
+}
+
+export function applyActiveRoomPush({ type, room_id, status, title }: ServerFrame): void {
+  const roomId = Number(room_id)
+  if (activeRoom.value?.id !== roomId) return
+  if (type === 'push.net.revoked' || (type === 'push.room.state' && status === 'closed')) {
+    clearActiveRoom()
+    revoked?.(roomId)
+  } else if (type === 'push.room.state' && typeof title === 'string') {
+    setActiveRoom({ id: roomId, title })
+  }
+}
+
+/** Whether a reply says that the room, or the user's seat in it, is gone. */
+export const isRoomGoneError = (error: unknown): boolean =>
+  [403, 404, 409].includes((error as { status?: number } | null)?.status ?? 0)
+
+/** Asks the server after an error that says the room may be gone. */
+export async function refreshActiveRoom(roomId: number): Promise<void> {
+  if (activeRoom.value?.id !== roomId) return
+  try {
+    await refreshMe()
+  } catch {
+    return
+  }
+  if (activeRoom.value?.id !== roomId) revoked?.(roomId)
+}

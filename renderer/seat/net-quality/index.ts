@@ -1,0 +1,75 @@
+import type { NetQualityRow, NetQualityRows } from '@vostrala/api/records/net'
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { shallowRef, watch } from 'vue'
+import type { OverlayState } from '../../../bridge'
+import { getRoomNetQuality, reportRoomNetQuality } from '../../core/api/room-network'
+import { bridge } from '../../core/bridge'
+import { useAccount } from '../../core/data'
+import { qualityReport } from './report'
+
+const UPLOAD_MS = 5000
+
+/** The members' links as the server judged them last, and whose room they are. */
+const known = shallowRef<{ roomId: number; rows: NetQualityRow[] } | null>(null)
+let anchorIp: string | null = null
+/** Raised whenever the room changes; an answer of an earlier one is dropped. */
+let generation = 0
+
+const activeRoomId = () => useAccount().currentActiveRoom?.id
+
+function reset(): void {
+  generation += 1
+  known.value = null
+  anchorIp = null
+}
+
+function acceptRows(roomId: number, answer: unknown, asked = generation): void {
+  const rows = (answer as Partial<NetQualityRows> | null | undefined)?.rows
+  if (asked === generation && activeRoomId() === roomId && Array.isArray(rows)) known.value = { roomId, rows }
+}
+
+/** `push.room.netq`: the rows after another member's report. */
+export function acceptPushedQuality({ room_id: roomId, quality }: ServerFrame): void {
+  if (Number.isSafeInteger(roomId)) acceptRows(roomId as number, quality)
+}
+
+async function acceptReply(roomId: number, reply: Promise<unknown>): Promise<void> {
+  const asked = generation
+  try {
+    acceptRows(roomId, await reply, asked)
+  } catch {
+    // The next report or push brings newer rows.
+  }
+}
+
+export const loadRoomNetQuality = (roomId: number): Promise<void> =>
+  acceptReply(roomId, getRoomNetQuality(roomId))
+
+async function uploadRoomNetQuality(overlay: OverlayState): Promise<void> {
+  const roomId = activeRoomId()
+  const report = roomId && qualityReport(overlay, roomId, anchorIp)
+  if (report) await acceptReply(roomId, reportRoomNetQuality(roomId, report))
+}
+
+export const findNetQualityRow = (roomId: number | null, userId: number): NetQualityRow | undefined =>
+  known.value?.roomId === roomId ? known.value?.rows.find((row) => row.user_id === userId) : undefined
+
+/** Chooses the member against whom this client's link is measured. */
+export function chooseQualityAnchor(roomId: number, ip: string | null): void {
+  anchorIp = ip
+  bridge()
+    .overlay.setQualityAnchor(String(roomId), ip)
+    .catch(() => {})
+}
+
+/** Reports this client's links while it is in a room's network; returns what stops that. */
+export function startNetQualityLoop(overlay: () => OverlayState): () => void {
+  reset()
+  const stopWatching = watch(activeRoomId, reset, { flush: 'sync' })
+  const timer = setInterval(() => void uploadRoomNetQuality(overlay()), UPLOAD_MS)
+  return () => {
+    clearInterval(timer)
+    stopWatching()
+    reset()
+  }
+}

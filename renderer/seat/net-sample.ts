@@ -1,0 +1,60 @@
+import { reportRoomNet } from '../core/api/room-network'
+import { bridge } from '../core/bridge'
+import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from './active-room'
+import { renewRoomLeaseNow } from './later'
+import { publicOverlayState } from './overlay-client'
+
+const SAMPLE_MS = 20_000
+
+/** What the room's page measured last of its network. */
+export interface RoomQualitySample {
+  roomId: number
+  /** Mean over the members. */
+  latencyMs: number | null
+  /** The largest loss among the members, rounded. */
+  lossPct: number | null
+  link: 'relay' | 'p2p' | ''
+}
+
+let latestRoomQualitySample: RoomQualitySample | null = null
+
+/** The room's page hands over each measurement, and null while its network is not connected. */
+export function setRoomQualitySample(sample: RoomQualitySample | null): void {
+  latestRoomQualitySample = sample
+}
+
+/** Tells the server how this client's network for its room is doing. Without one, that the seat is held all the same. */
+export async function sendRoomNetSample(): Promise<void> {
+  const room = useActiveRoom().activeRoom.value
+  if (!room) return
+  const { roomId, phase, virtualIp } = publicOverlayState.value
+  const connected = roomId === String(room.id) && (phase === 'online' || phase === 'degraded')
+  const up = connected && virtualIp ? virtualIp : ''
+  const quality = up && latestRoomQualitySample?.roomId === room.id ? latestRoomQualitySample : null
+  try {
+    await reportRoomNet(room.id, {
+      kind: 'sample',
+      sample: {
+        virtual_ip: up,
+        latency_ms: quality?.latencyMs ?? null,
+        loss_pct: quality?.lossPct ?? null,
+        link_mode: quality?.link ?? '',
+      },
+    })
+  } catch (error) {
+    if (isRoomGoneError(error)) await refreshActiveRoom(room.id)
+  }
+}
+
+export function startNetSampleLoop(): () => void {
+  const timer = setInterval(() => void sendRoomNetSample(), SAMPLE_MS)
+  // While the machine slept the server may have given up on the seat and on the lease.
+  const unsubscribe = bridge().app.onSystemResume(() => {
+    void sendRoomNetSample()
+    renewRoomLeaseNow()
+  })
+  return () => {
+    clearInterval(timer)
+    unsubscribe()
+  }
+}

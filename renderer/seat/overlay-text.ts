@@ -1,0 +1,25 @@
+import type { OverlayState } from '../../bridge'
+import { diagnosticsVisible } from '../core/diagnostics-mode'
+
+const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
+  preparing: '正在准备网络',
+  connecting: '正在连接',
+  unknown: '暂时无法确认连接状态',
+  failed: '正在恢复连接',
+}
+
+/** How the room's network is doing; `seated` when the user is in the room. */
+export function overlayPhaseText({ errorClass, phase }: OverlayState, seated: boolean): string {
+  if (errorClass === 'status_recovery_exhausted') return '自动恢复未成功，请重试'
+  if (errorClass === 'status_recovering') return '连接状态异常，正在恢复'
+  return phaseTexts[phase] ?? (seated ? '正在重新连接' : '尚未进入房间')
+}
+
+/** By which way the network runs, when it isn't the first one. */
+export function rungLabel({ forcedRelay, rung, rungName }: OverlayState): string {
+  if (forcedRelay) return '增强连接'
+  if (rung <= 0) return ''
+  if (rungName === 'udp-relay') return '已切换到中继连接'
+  if (rungName === 'tcp-relay') return '已切换到 TCP 中继'
+  return diagnosticsVisible.value ? `已降级到「${rungName}」` : '已切换到备用连接方式'
+}
