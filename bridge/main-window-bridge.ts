@@ -1,6 +1,6 @@
 import { IpcChannels } from './channels'
-import { createBinder, type Transport } from './transport'
 import type { VoiceWidgetPerson } from './records/voice'
+import { createBinder, type Transport } from './transport'
 
 /** The one object through which the main window's page reaches the machine. */
 export function createMainWindowBridge(transport: Transport) {

@@ -1,8 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises'
 import path from 'node:path'
+import { site } from '@vostrala/site'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { site } from '@vostrala/site'
 import type { MainWindowBridge } from '../bridge'
 import { startClient, type Client } from './client'
 

@@ -1,6 +1,6 @@
+import type { RoomNetLease } from '@vostrala/api/records/net'
 import type { JSHandle } from 'playwright-core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { RoomNetLease } from '@vostrala/api/records/net'
 import type { MainWindowBridge, OverlayState, OverlayTarget } from '../bridge'
 import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'

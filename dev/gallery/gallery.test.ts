@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { createServer, type ViteDevServer } from 'vite'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { findFlaws } from './flaws'
 

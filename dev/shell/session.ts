@@ -2,8 +2,8 @@ import { EventEmitter } from 'node:events'
 import type { Session as ElectronSession } from 'electron'
 import { app } from './app'
 import { completeClass } from './missing'
-import { shellFetch } from './shell-fetch'
 import { createProtocol } from './protocol'
+import { shellFetch } from './shell-fetch'
 import { createWebRequest } from './web-request'
 
 type Supported = Pick<

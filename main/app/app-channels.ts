@@ -1,8 +1,8 @@
 import type { Shell, SystemPreferences } from 'electron'
 import type { AppInfo, SocialNavigation } from '../../bridge'
-import { isAllowedExternalUrl } from '../runtime/url-policy'
 import { isRecord } from '../ipc/read'
 import { refuse, type IpcRegistry } from '../ipc/registry'
+import { isAllowedExternalUrl } from '../runtime/url-policy'
 
 interface Deps {
   platform: NodeJS.Platform

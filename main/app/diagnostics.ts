@@ -1,6 +1,6 @@
 import path from 'node:path'
-import * as electron from 'electron'
 import { site } from '@vostrala/site'
+import * as electron from 'electron'
 import type { RendererDiagnosticEvent } from '../../bridge'
 import {
   createSenderLimit,

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
-import { serveOverlayChannels } from './overlay-channels'
 import { registryWithPages } from '../ipc/pages.fixture'
+import { serveOverlayChannels } from './overlay-channels'
 
 const session = { id: 'online', token: 'token' }
 const room = { roomId: '7', lease: { provider: 'mock' } }

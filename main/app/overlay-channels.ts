@@ -1,9 +1,9 @@
 import type { OnlineSession, OverlayTarget, RepairResult } from '../../bridge'
 import type { Diagnostics } from '../diagnostics'
-import type { RoomNetwork } from '../overlay'
 import { push } from '../ipc/push'
 import { isRecord, isText } from '../ipc/read'
 import { refuse, type IpcRegistry } from '../ipc/registry'
+import type { RoomNetwork } from '../overlay'
 
 interface Deps {
   roomOverlay: RoomNetwork

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { serveScreenPermission } from '../voice/screen-permission'
-import { serveAppChannels } from './app-channels'
 import { registryWithPages } from '../ipc/pages.fixture'
+import { serveScreenPermission } from '../voice/screen-permission'
 import { serveWindowChannels } from '../window/channels'
+import { serveAppChannels } from './app-channels'
 
 /** A machine whose user has allowed nothing yet, and says yes when asked. */
 function machine(platform: NodeJS.Platform) {

@@ -1,9 +1,9 @@
 import type { DeepDiagnosticsOptions, LowRatingReport, ProblemContext } from '../../bridge'
-import type { StewardRepairClient } from './services'
-import type { Diagnostics } from './wiring'
 import { createPageOwner } from '../ipc/page-owner'
 import { isId, isRecord, isText } from '../ipc/read'
 import { refuse, type IpcRegistry } from '../ipc/registry'
+import type { StewardRepairClient } from './services'
+import type { Diagnostics } from './wiring'
 
 const readId = (id: unknown): [string] => [String(id)]
 const readOptionalId = (id: unknown): [string?] => [isText(id) ? id : undefined]

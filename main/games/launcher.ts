@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import type { App, BrowserWindow, Dialog, FileFilter, OpenDialogOptions, Shell } from 'electron'
 import type { CatalogGame } from '@vostrala/api/records/catalog'
+import type { App, BrowserWindow, Dialog, FileFilter, OpenDialogOptions, Shell } from 'electron'
 import type { CatalogCache, GameLaunchReply, GameLaunchState } from '../../bridge'
 import { refuse } from '../ipc/registry'
 import type { PreferencesStore } from '../preferences'

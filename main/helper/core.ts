@@ -1,5 +1,5 @@
-import { errorCodeOf } from '../system/error-code'
 import { isRecord } from '../ipc/read'
+import { errorCodeOf } from '../system/error-code'
 import type { Clock } from './clock'
 import { normalizeCoreStatus, readPeerRows, type CoreHost, type StopTarget } from './core-status'
 import type { HelperLifecycle } from './lifecycle'

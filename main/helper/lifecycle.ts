@@ -1,5 +1,5 @@
-import { errorCodeOf, readErrorCode } from '../system/error-code'
 import { isRecord, isText } from '../ipc/read'
+import { errorCodeOf, readErrorCode } from '../system/error-code'
 
 /** One step of the helper's life as this run saw it; goes into diagnostic reports as it is. */
 export interface HelperLifecycleEvent {

@@ -1,9 +1,9 @@
 import type { OverlayFinding } from '../../bridge/records/overlay'
 import type { RepairResult } from '../../bridge/records/repair'
-import type { OverlayHost } from './overlay-host'
 import { readFindings } from './findings'
 import type { Installation } from './installation'
 import type { HelperLink } from './link'
+import type { OverlayHost } from './overlay-host'
 
 interface Deps {
   link: HelperLink

@@ -1,9 +1,9 @@
 import type { QualityStats, OverlayQuality, PeerTestReport } from '../../bridge/records/overlay'
 import { isRecord, isText } from '../ipc/read'
-import type { OverlayHost } from './overlay-host'
 import type { Clock } from './clock'
 import { readFindings } from './findings'
 import type { HelperLink } from './link'
+import type { OverlayHost } from './overlay-host'
 
 interface Deps {
   link: HelperLink

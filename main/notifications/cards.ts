@@ -1,7 +1,7 @@
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
 import type { NotificationCardSnapshot, NotificationCenterSnapshot } from '../../bridge'
-import type { RuntimeProfile } from '../runtime/profile'
 import { push } from '../ipc/push'
+import type { RuntimeProfile } from '../runtime/profile'
 import { isLeft, layoutNotificationCards } from './card-layout'
 import { createCardWindow, INITIAL_HEIGHT, loadCardPage } from './card-window'
 import { createMotion, type Pose } from './motion'

@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import * as electron from 'electron'
-import type { NotificationCardSnapshot, NotificationPrefs } from '../../bridge'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { NotificationCardSnapshot, NotificationPrefs } from '../../bridge'
 import { desktop } from '../../dev/shell/desktop'
 import { record } from '../../dev/shell/record'
 import { createIpcRegistry } from '../ipc/registry'

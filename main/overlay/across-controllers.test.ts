@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RepairResult } from '../../bridge'
+import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 import { OverlayController } from './controller'
 import { roomTarget, ScriptedBackend, willingHost } from './scripted-network.fixture'
-import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 
 const repaired: RepairResult = { ok: true, stage: 'handshake' }
 

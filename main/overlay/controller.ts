@@ -1,14 +1,14 @@
 import { isIPv4 } from 'node:net'
 import { initialOverlayState, type OverlayState, type OverlayTarget } from '../../bridge'
-import { parseRelayEndpoints } from './relay-endpoints'
 import type { OverlayHost } from '../helper'
 import type { OverlayBackend } from './backends/backend'
 import type { Barrier } from './barrier'
 import { systemClock, type Clock } from './clock'
-import { OverlayHistory } from './history/history'
 import { effectiveLadder } from './connect/ladder'
+import { OverlayHistory } from './history/history'
 import { ReconcileLoop } from './reconcile-loop'
 import { resetStatusRecovery } from './recovery/status-recovery'
+import { parseRelayEndpoints } from './relay-endpoints'
 import { sameOverlayTarget, traitsOf } from './target'
 
 /** The controller as the rest of the client sees it: what can be asked of it, and not what it works with. */

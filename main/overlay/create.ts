@@ -1,12 +1,12 @@
 import { networkInterfaces } from 'node:os'
 import type { RepairResult } from '../../bridge'
-import type { CoreHost } from '../helper/core-status'
 import type { OverlayHost } from '../helper'
-import { systemClock } from './clock'
-import { OverlayController, type RoomNetwork } from './controller'
+import type { CoreHost } from '../helper/core-status'
+import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 import { CoreBackend } from './backends/core-backend'
 import { MockBackend } from './backends/mock-backend'
-import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
+import { systemClock } from './clock'
+import { OverlayController, type RoomNetwork } from './controller'
 
 interface Deps<Progress extends unknown[]> {
   host: OverlayHost & CoreHost & { repairService: (...progress: Progress) => Promise<RepairResult> }

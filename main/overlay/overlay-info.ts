@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { OverlayInfo } from '../../bridge'
-import type { ProcessRunner } from '../system/process-runner'
 import type { CoreHost } from '../helper/core-status'
+import type { ProcessRunner } from '../system/process-runner'
 import { componentPath } from './backends/components'
 
 const VERSION_LIMIT = { timeout: 3000, maxBuffer: 4096 }

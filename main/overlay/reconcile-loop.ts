@@ -3,8 +3,8 @@ import type { Barrier } from './barrier'
 import { messageOf } from './error-message'
 import { OverlayMachine } from './machine'
 import { reconcileStep } from './reconcile-step'
-import { coreGone } from './running-core'
 import { resetStatusRecovery } from './recovery/status-recovery'
+import { coreGone } from './running-core'
 
 const STEP_EVERY_MS = 2_000
 

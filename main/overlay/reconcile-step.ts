@@ -1,13 +1,13 @@
 import type { OverlayTarget } from '../../bridge'
 import type { CoreSample } from './backends/backend'
 import { goOnline, keepConnecting, loseTransport, stayOnline } from './connect/connection'
-import { handleCoreExit } from './recovery/core-exit'
+import { startInitialRung } from './connect/rung-start'
+import { applySample, enableBroadcast, settleNicMetric } from './connect/sampling'
 import type { OverlayMachine } from './machine'
 import { tryHotSwapRelays } from './quality/relay-hot-swap'
-import { startInitialRung } from './connect/rung-start'
-import type { RunningCore } from './running-core'
-import { applySample, enableBroadcast, settleNicMetric } from './connect/sampling'
+import { handleCoreExit } from './recovery/core-exit'
 import { handleStatusLoss, noteHealthyStatus, startStatusRecovery } from './recovery/status-recovery'
+import type { RunningCore } from './running-core'
 import { changedTraits, traitsOf } from './target'
 
 const TRANSPORT_GRACE_MS = 10_000

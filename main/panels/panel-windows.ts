@@ -1,5 +1,5 @@
-import type { BrowserWindow, Shell } from 'electron'
 import { redactSecrets } from '@vostrala/obs/redact'
+import type { BrowserWindow, Shell } from 'electron'
 import type { CloudPanelRequest } from '../../bridge'
 import { isAllowedExternalUrl } from '../runtime/url-policy'
 import { ABORTED, loadFirstPage, openForeignWindow } from './foreign-window'

@@ -1,7 +1,7 @@
 import type { Preferences } from '../../bridge'
-import type { PreferencesStore } from './store'
 import { isRecord } from '../ipc/read'
 import type { IpcRegistry } from '../ipc/registry'
+import type { PreferencesStore } from './store'
 
 /** `changed` hears of every patch, so that windows outside the page follow what it changed. */
 export function servePreferenceChannels(

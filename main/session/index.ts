@@ -1,5 +1,5 @@
-import type { Session } from 'electron'
 import { site } from '@vostrala/site'
+import type { Session } from 'electron'
 import { isAppPageUrl } from '../runtime/url-policy'
 import { createPermissionRules, type PermissionDeps } from './permissions'
 import { buildContentSecurityPolicy, imageCacheControl, withContentSecurityPolicy } from './response-headers'

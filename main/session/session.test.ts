@@ -1,5 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest'
 import { site } from '@vostrala/site'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { RuntimeProfile } from '../runtime/profile'
 import { installSessionHooks } from './index'
 import { buildContentSecurityPolicy } from './response-headers'

@@ -1,7 +1,7 @@
 import { brand } from '@vostrala/site/brand'
 import type { ShellState, TrayState } from '../../bridge'
-import type { RuntimeKind } from '../runtime/profile'
 import { isRecord, isText } from '../ipc/read'
+import type { RuntimeKind } from '../runtime/profile'
 
 const LONGEST_ID = 64
 const LONGEST_NAME = 40

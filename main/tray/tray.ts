@@ -1,8 +1,8 @@
 import path from 'node:path'
 import type { Menu, MenuItemConstructorOptions, NativeImage, Notification, Tray } from 'electron'
 import type { ShellState, TrayCommand, TrayState } from '../../bridge'
-import type { RuntimeKind } from '../runtime/profile'
 import type { PreferencesStore } from '../preferences'
+import type { RuntimeKind } from '../runtime/profile'
 import { menuLabel } from './menu-label'
 import { trayMenuModel, trayTooltip, type TrayCommandId, type TrayMenuEntry } from './model'
 

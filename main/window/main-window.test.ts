@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { expect, test, vi } from 'vitest'
-import type { RuntimeProfile } from '../runtime/profile'
 import type { WindowState } from '../preferences'
+import type { RuntimeProfile } from '../runtime/profile'
 import { createMainWindowService } from './index'
 
 const place = { x: 40, y: 50, width: 1000, height: 700 }

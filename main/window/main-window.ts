@@ -1,9 +1,9 @@
 import type { App, BrowserWindow, Dialog, Screen, Shell } from 'electron'
 import type { SocialNavigation } from '../../bridge'
-import { bridgeScript, pageFile } from '../runtime/paths'
-import type { RuntimeProfile } from '../runtime/profile'
 import { push } from '../ipc/push'
 import { readWindowState, type PreferencesStore } from '../preferences'
+import { bridgeScript, pageFile } from '../runtime/paths'
+import type { RuntimeProfile } from '../runtime/profile'
 import { centredBounds, restoreWindowBounds } from './bounds'
 import { guardNavigation } from './navigation-guard'
 

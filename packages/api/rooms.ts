@@ -1,9 +1,9 @@
 import { endpoints, type ApiAdapter } from './endpoints'
+import type { SteamLibrary } from './records/account'
 import type * as Cloud from './records/cloud-hosts'
 import type * as Net from './records/net'
 import type { Items } from './records/page'
 import type * as Rooms from './records/rooms'
-import type { SteamLibrary } from './records/account'
 
 /** Lists take their numbers and switches as texts. */
 type RoomListQuery = Partial<

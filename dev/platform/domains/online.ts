@@ -1,5 +1,5 @@
-import type { Routes } from '../http/routes'
 import { refuse } from '../http/refusal'
+import type { Routes } from '../http/routes'
 import type { World } from '../world'
 
 /** A user is online through one client at a time. */

@@ -2,7 +2,6 @@ import type { FeatureFlags } from '@vostrala/api/records/session'
 import type { Hub } from '../socket/hub'
 import { createClock } from './clock'
 import { seedCloudHosts } from './cloud'
-import { createCodes } from './codes'
 import {
   seedCampaigns,
   seedCheckins,
@@ -12,6 +11,7 @@ import {
   type Club,
   type Membership,
 } from './clubs'
+import { createCodes } from './codes'
 import { seedGifts, seedTickets, type Order } from './commerce'
 import { seedEvents, seedMatches, seedRegistrations, seedTeams } from './events'
 import { seedGames, seedStickers } from './games'

@@ -1,9 +1,9 @@
 import type { ContextBridge, IpcRenderer } from 'electron'
 import { decode, encode } from '../clone'
-import { createIpcRenderer } from './ipc-renderer'
 import { watchContextMenu, watchKeys } from './input'
-import { watchTitle } from './title'
+import { createIpcRenderer } from './ipc-renderer'
 import { bridgeWorld, sendName, type FromPage, type ToPage } from './messages'
+import { watchTitle } from './title'
 import { createWire } from './wire'
 
 type Preload = (

@@ -1,6 +1,6 @@
-import { guardPermissions } from './permissions'
 import type { Questions } from './messages'
 import { bridgeWorld } from './messages'
+import { guardPermissions } from './permissions'
 import { createWire } from './wire'
 
 // Runs in the page's own world before any of its scripts, and waits for the bridge's world to hand over the port.

@@ -2,8 +2,8 @@ import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/prom
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createCommandTraces } from './command-trace'
 import type { ProcessRunner, RunResult } from '../../system/process-runner'
+import { createCommandTraces } from './command-trace'
 
 const ATTEMPT = '8f1c7a90-0000-4000-8000-00000000abcd'
 const options = { timeout: 1000 }

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import path from 'node:path'
+import type { ProcessRunner } from '../../system/process-runner'
 import { classifyAppLocation } from './app-location'
 import { runMacTool } from './mac-tool'
-import type { ProcessRunner } from '../../system/process-runner'
 
 /** The daemon's names; each edition has its own. */
 export interface DaemonIdentity {

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { RunResult } from '../../system/process-runner'
 import { daemonIdentity } from './launchd'
 import { createMacEvidence } from './mac-evidence'
-import type { RunResult } from '../../system/process-runner'
 
 const known = `system/com.vostrala.client.helper = {
 	active count = 0

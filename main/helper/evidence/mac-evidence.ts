@@ -2,9 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { lstat } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { errorCodeOf } from '../../system/error-code'
+import type { ProcessRunner } from '../../system/process-runner'
 import { launchdPrint, type DaemonIdentity, type LaunchdRecord } from './launchd'
 import { toolEvidence } from './mac-tool'
-import type { ProcessRunner } from '../../system/process-runner'
 
 const STATES = ['not_registered', 'enabled', 'requires_approval', 'not_found']
 const SAMPLE_PAUSE = 30_000

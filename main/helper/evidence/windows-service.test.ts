@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { createCommandTraces } from './command-trace'
 import type { ProcessRunner, RunResult } from '../../system/process-runner'
+import { createCommandTraces } from './command-trace'
 import { windowsServiceState } from './windows-service'
 
 const printed = (stdout: string): RunResult => ({ error: null, stdout, stderr: '' })

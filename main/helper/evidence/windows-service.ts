@@ -1,8 +1,8 @@
 import path from 'node:path'
 import { isRecord } from '../../ipc/read'
-import type { CommandTraces } from './command-trace'
 import { errorCodeOf } from '../../system/error-code'
 import type { ProcessRunner } from '../../system/process-runner'
+import type { CommandTraces } from './command-trace'
 
 export type WindowsServiceSnapshot = Record<string, unknown>
 

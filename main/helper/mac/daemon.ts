@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { RepairStage } from '../../../bridge/records/repair'
-import type { MacEvidence } from '../evidence/mac-evidence'
 import type { Clock } from '../clock'
+import type { MacEvidence } from '../evidence/mac-evidence'
 import type { RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'
 import type { HelperLink } from '../link'

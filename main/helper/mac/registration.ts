@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { mkdir, readFile, realpath, stat } from 'node:fs/promises'
 import path from 'node:path'
-import { writeJsonAtomic } from '../../system/write-json'
 import { isRecord, isText } from '../../ipc/read'
+import { writeJsonAtomic } from '../../system/write-json'
 
 interface RegistrationRecord {
   schema: 1

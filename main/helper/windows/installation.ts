@@ -1,7 +1,7 @@
 import path from 'node:path'
 import type { RepairResult } from '../../../bridge/records/repair'
-import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 import type { Clock } from '../clock'
+import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 import type { Installation, RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'
 import type { HelperLink } from '../link'

@@ -1,6 +1,6 @@
-import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 import { isRecord } from '../../ipc/read'
 import type { Clock } from '../clock'
+import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 
 interface Wait {
   service: string

@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
-import { runProcess } from '../../system/process-runner'
 import type { CoreHost, CorePeerRow, CoreStatus } from '../../helper/core-status'
+import { runProcess } from '../../system/process-runner'
 import { systemClock } from '../clock'
-import { CoreBackend, type CoreBackendDeps } from './core-backend'
-import { MockBackend } from './mock-backend'
 import { overlayInfo } from '../overlay-info'
 import { roomTarget, UDP_RELAY } from '../scripted-network.fixture'
+import { CoreBackend, type CoreBackendDeps } from './core-backend'
+import { MockBackend } from './mock-backend'
 
 const directory = mkdtempSync(path.join(tmpdir(), 'net-core-'))
 afterAll(() => rmSync(directory, { recursive: true }))

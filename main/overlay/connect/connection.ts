@@ -1,17 +1,17 @@
 import type { OverlayState, OverlayTarget } from '../../../bridge'
 import type { CoreSample } from '../backends/backend'
+import type { OverlayMachine } from '../machine'
+import { measureQuality } from '../quality/quality'
 import {
   dropUnprovenFallback,
   proveFallback,
   tryConnectivityFallback,
 } from '../recovery/connectivity-fallback'
 import { classifyCoreFailure } from '../recovery/core-failure'
+import { coreGone, type RunningCore } from '../running-core'
 import { emitReport } from './join-report'
 import { effectiveLadder, rungTimeout } from './ladder'
-import type { OverlayMachine } from '../machine'
-import { measureQuality } from '../quality/quality'
 import { startRung } from './rung-start'
-import { coreGone, type RunningCore } from '../running-core'
 import { applySample, traceOnline } from './sampling'
 
 const STEADY_AFTER_MS = 30_000

@@ -1,9 +1,9 @@
 import type { OverlayErrorClass, OverlayFinding, OverlayTarget } from '../../../bridge'
 import { identifier } from '../history/history-records'
-import { effectiveLadder } from './ladder'
 import type { OverlayMachine } from '../machine'
 import { genericPortConflict, portConflictFindings } from '../recovery/port-findings'
 import type { RunningCore } from '../running-core'
+import { effectiveLadder } from './ladder'
 
 const TAIL_LINES = 40
 const LINE_LENGTH = 300

@@ -1,10 +1,10 @@
-import { expect, test } from 'vitest'
 import type { LadderRung } from '@vostrala/api/records/net'
+import { expect, test } from 'vitest'
 import type { TransportProto } from '../../../bridge'
 import { quoteCommandLine, splitCoreArgs } from '../backends/command-line'
-import { filterLadderByProto } from './ladder'
 import { roomTarget } from '../scripted-network.fixture'
 import { sameOverlayTarget, stableJson } from '../target'
+import { filterLadderByProto } from './ladder'
 
 const direct: LadderRung = { name: 'direct', peers: [] }
 const relay: LadderRung = {

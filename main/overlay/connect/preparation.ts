@@ -1,10 +1,10 @@
 import type { OverlayFinding, OverlayPhase, OverlayTarget } from '../../../bridge'
 import type { OverlayBackend } from '../backends/backend'
-import { classifyCoreFailure } from '../recovery/core-failure'
 import { messageOf } from '../error-message'
 import type { HistoryStep } from '../history/history-records'
-import { emitReport } from './join-report'
 import type { OverlayMachine } from '../machine'
+import { classifyCoreFailure } from '../recovery/core-failure'
+import { emitReport } from './join-report'
 
 const progressSteps: Record<string, HistoryStep> = {
   正在连接组网服务: 'helper_connect',

@@ -5,8 +5,8 @@ import type {
   OverlayQualityRecord,
   QualityStats,
 } from '../../../bridge'
-import type { BroadcastRelayChange, BroadcastRelayRecord } from './broadcast-relay'
 import type { CoreSample } from '../backends/backend'
+import type { BroadcastRelayChange, BroadcastRelayRecord } from './broadcast-relay'
 
 /** Every entry of the history begins with these. */
 export interface EntryFields {

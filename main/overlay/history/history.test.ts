@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
-import { broadcastRelayDelta, sanitizeBroadcastRelay } from './broadcast-relay'
-import { OverlayHistory } from './history'
 import { PeerLatencySettler } from '../quality/latency-settler'
 import { ManualClock, teammate } from '../scripted-network.fixture'
+import { broadcastRelayDelta, sanitizeBroadcastRelay } from './broadcast-relay'
+import { OverlayHistory } from './history'
 
 function history() {
   const clock = new ManualClock()

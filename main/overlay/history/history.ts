@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { OverlayQualityRecord, OverlayState } from '../../../bridge'
 import type { CoreSample } from '../backends/backend'
+import type { Clock } from '../clock'
 import { BoundedLog } from './bounded-log'
 import { broadcastRelayDelta, sanitizeBroadcastRelay, type BroadcastRelayRecord } from './broadcast-relay'
-import type { Clock } from '../clock'
 import {
   address,
   digits,

@@ -1,10 +1,10 @@
 import type { OverlayQuality, OverlayTarget, QualityStats } from '../../../bridge'
 import { emitReport } from '../connect/join-report'
 import { effectiveLadder, findEnhancedTcpRungIndex, QOS_RUNG_NAME } from '../connect/ladder'
-import type { OverlayMachine } from '../machine'
-import { connectorChange } from './relay-hot-swap'
 import { startRung } from '../connect/rung-start'
+import type { OverlayMachine } from '../machine'
 import type { RunningCore } from '../running-core'
+import { connectorChange } from './relay-hot-swap'
 
 const FEWEST_PROBES = 5
 const WINDOW_MS = 10_000

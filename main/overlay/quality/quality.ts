@@ -6,8 +6,8 @@ import type {
 } from '../../../bridge'
 import type { CoreSample } from '../backends/backend'
 import type { OverlayMachine } from '../machine'
-import { maybeQosFallback } from './qos-fallback'
 import type { RunningCore } from '../running-core'
+import { maybeQosFallback } from './qos-fallback'
 
 function contextOf(record: OverlayQualityRecord | null): OverlayQualityContext | null {
   if (!record) return null

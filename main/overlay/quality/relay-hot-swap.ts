@@ -1,6 +1,6 @@
 import type { OverlayTarget } from '../../../bridge'
-import { messageOf } from '../error-message'
 import { effectiveLadder, QOS_RUNG_NAME } from '../connect/ladder'
+import { messageOf } from '../error-message'
 import type { OverlayMachine } from '../machine'
 import { rungInUse, type RunningCore, type RungInUse } from '../running-core'
 import { stableJson } from '../target'

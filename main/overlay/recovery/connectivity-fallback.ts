@@ -1,7 +1,7 @@
 import type { OverlayTarget } from '../../../bridge'
 import type { ConnectivityFallback } from '../backends/backend'
-import type { OverlayMachine } from '../machine'
 import { startRung } from '../connect/rung-start'
+import type { OverlayMachine } from '../machine'
 import type { RunningCore } from '../running-core'
 
 /** Binding to a fixed network device is what fails; without it the system chooses the way. */

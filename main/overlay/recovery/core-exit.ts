@@ -1,10 +1,10 @@
 import type { OverlayErrorClass, OverlayFinding, OverlayTarget } from '../../../bridge'
-import { trySourceBindFallback } from './connectivity-fallback'
-import { classifyCoreFailure } from './core-failure'
 import { emitReport } from '../connect/join-report'
 import { backoffDelay, type OverlayMachine } from '../machine'
-import { recoverFromPortConflict } from './port-recovery'
 import { coreGone, type RunningCore } from '../running-core'
+import { trySourceBindFallback } from './connectivity-fallback'
+import { classifyCoreFailure } from './core-failure'
+import { recoverFromPortConflict } from './port-recovery'
 
 /** The core exited by itself: says why, and brings the room back unless the core's files are gone. */
 export async function handleCoreExit(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore) {

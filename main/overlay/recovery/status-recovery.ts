@@ -1,8 +1,8 @@
 import type { OverlayTarget } from '../../../bridge'
 import { emitReport } from '../connect/join-report'
-import { PeerLatencySettler } from '../quality/latency-settler'
-import type { OverlayMachine } from '../machine'
 import { startRung } from '../connect/rung-start'
+import type { OverlayMachine } from '../machine'
+import { PeerLatencySettler } from '../quality/latency-settler'
 import { coreGone, nothingMeasured, type RunningCore } from '../running-core'
 
 const UNKNOWN_AFTER_MS = 30_000
