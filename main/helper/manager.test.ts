@@ -229,6 +229,8 @@ test('knows when the user has allowed what the helper asked for', async () => {
   helper.script.needsApproval = true
   await expect(manager.satisfy({}, () => {})).resolves.toMatchObject([{ code: 'needs_system_approval' }])
   await expect(manager.approvalPending()).resolves.toBe(true)
+  helper.script.fail('Diagnose', { error: 'busy' })
+  await expect(manager.approvalPending()).resolves.toBe(true)
   helper.script.needsApproval = false
   await expect(manager.approvalPending()).resolves.toBe(false)
 })

@@ -76,8 +76,11 @@ export function createPreparation(deps: Deps) {
     async approvalPending() {
       if (installation.approvalPending?.()) return true
       if (!awaitingApproval) return false
-      const findings = await diagnose(awaitingApproval).catch(() => [])
-      return findings.some(({ code }) => code === NEEDS_APPROVAL)
+      return diagnose(awaitingApproval).then(
+        (findings) => findings.some(({ code }) => code === NEEDS_APPROVAL),
+        // No answer is no approval: the room would try again, and report a failed join, at every step.
+        () => true,
+      )
     },
   } satisfies Partial<OverlayHost>
 

@@ -9,7 +9,7 @@ import { OverlayHistory } from './history/history'
 import { ReconcileLoop } from './reconcile-loop'
 import { resetStatusRecovery } from './recovery/status-recovery'
 import { parseRelayEndpoints } from './relay-endpoints'
-import { sameOverlayTarget, traitsOf } from './target'
+import { keepsQosLock, sameOverlayTarget, traitsOf } from './target'
 
 /** The controller as the rest of the client sees it: what can be asked of it, and not what it works with. */
 export type RoomNetwork = Omit<OverlayController, keyof ReconcileLoop> & Pick<OverlayController, 'on' | 'off'>
@@ -63,10 +63,7 @@ export class OverlayController extends ReconcileLoop {
     this.connectivityFallbackArgs = []
     this.connectivityFallbackProven = false
     this.portConflictCleanupAttempted = false
-    const next = target && traitsOf(target)
-    const keepsLock =
-      next?.roomId === this.qosFallbackLock?.roomId && next?.forcedRelay && next.transportProto === 'auto'
-    if (!keepsLock) this.qosFallbackLock = null
+    if (!keepsQosLock(target, this.qosFallbackLock?.roomId)) this.qosFallbackLock = null
   }
 
   private recordTarget(before: OverlayTarget | null, target: OverlayTarget | null, retry: boolean) {

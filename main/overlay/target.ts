@@ -31,6 +31,13 @@ export function sameOverlayTarget(a: OverlayTarget | null, b: OverlayTarget | nu
   return changedTraits(traitsOf(a), traitsOf(b)).length === 0
 }
 
+/** A room's lock on its TCP relay holds while the lease forces a relay and the user leaves the transport to it. */
+export function keepsQosLock(target: OverlayTarget | null, lockedRoomId: string | undefined): boolean {
+  if (!target) return false
+  const { roomId, forcedRelay, transportProto } = traitsOf(target)
+  return roomId === lockedRoomId && forcedRelay && transportProto === 'auto'
+}
+
 /** JSON with sorted keys: equal texts mean equal values, in whatever order the server wrote them. */
 export function stableJson(value: unknown): string {
   return JSON.stringify(value, (_key, inner: unknown) =>

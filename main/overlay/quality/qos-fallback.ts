@@ -4,6 +4,7 @@ import { effectiveLadder, findEnhancedTcpRungIndex, QOS_RUNG_NAME } from '../con
 import { startRung } from '../connect/rung-start'
 import type { OverlayMachine } from '../machine'
 import type { RunningCore } from '../running-core'
+import { keepsQosLock } from '../target'
 import { connectorChange } from './relay-hot-swap'
 
 const FEWEST_PROBES = 5
@@ -125,7 +126,6 @@ async function hotSwapToTcp(
 ): Promise<boolean> {
   if (!core.backend.updateConnectors) return false
   const startedAt = overlay.now()
-  const isCurrent = overlay.watchGeneration()
   const { add, remove } = connectorChange(core.rungPeers, peers)
   try {
     if (!(await core.backend.updateConnectors(add, remove))) return false
@@ -143,9 +143,10 @@ async function hotSwapToTcp(
     rungFecEnabled: false,
     rungPeers: peers,
   })
-  if (!isCurrent()) return true
+  // A new lease epoch or a declined repair overtakes this step and keeps the core: no later step would tell of the swap.
+  if (overlay.desired?.roomId !== core.roomId) return true
 
-  if (core.forcedRelay) lockRoom(overlay, core.roomId)
+  if (core.forcedRelay && keepsQosLock(overlay.desired, core.roomId)) lockRoom(overlay, core.roomId)
   overlay.note('qos_fallback', { ...move, mode: 'hotswap' })
   overlay.update({ phase: 'degraded', rung: tcpIndex, rungName })
   emitReport(overlay, target, core, 'online', { elapsedMs: overlay.now() - startedAt })

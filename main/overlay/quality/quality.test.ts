@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import type { OverlayController } from '../controller'
 import { roomTarget, TCP_RELAY, UDP_RELAY } from '../scripted-network.fixture'
 import { network, online, seconds, useFakeTime } from '../watched-room.fixture'
 
@@ -51,6 +52,28 @@ test('a room that moved to TCP stays there through a rotation and a restart, for
   core.exit()
   await seconds(10)
   expect(core.starts.map((start) => start.rung)).toEqual(['udp', 'tcp-relay', 'udp'])
+})
+
+const forcedRelay = (epoch: number) =>
+  roomTarget({ ...qualityLease, epoch, transport: { ...roomTarget().lease.transport, forced_relay: true } })
+
+test.each<[string, (overlay: OverlayController) => unknown]>([
+  ['a new lease epoch', (overlay) => overlay.want(forcedRelay(2))],
+  [
+    'a declined repair',
+    async (overlay) => (await overlay.beginMaintenance('m'))({ ok: false, cancelled: true }),
+  ],
+])('a swap to TCP that %s overtakes is published and locked all the same', async (_case, overtake) => {
+  const { core, overlay } = await online(forcedRelay(1), measured(3))
+  core.updateConnectors = async () => {
+    void overtake(overlay)
+    return true
+  }
+  await seconds(40)
+  expect(overlay.current()).toMatchObject({ phase: 'degraded', rung: 1, rungName: 'enhanced-tcp-qos' })
+  core.exit()
+  await seconds(10)
+  expect(core.starts.map((start) => start.rung)).toEqual(['udp', 'tcp-relay'])
 })
 
 test.each<[string, boolean, number, string[]]>([
