@@ -27,6 +27,8 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
    * new account in mid-flight, and the chooser must not take the place of what is still running.
    */
   const atForm = ref(false)
+  /** The saved account that is being signed in. By id, since its record is saved anew on the way. */
+  const enteringId = ref<number>()
   const offered = shallowRef<OAuthProvider[]>([])
   const selected = shallowRef<OAuthProvider>()
   /** Raised to start a provider's authorisation afresh. */
@@ -71,11 +73,16 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     atForm.value = false
   }
 
-  const chooseAccount = ({ token }: SavedAccount) =>
+  const chooseAccount = ({ id, token }: SavedAccount) =>
     run(async () => {
       begin()
-      await setToken(token)
-      await enter()
+      enteringId.value = id
+      try {
+        await setToken(token)
+        await enter()
+      } finally {
+        enteringId.value = undefined
+      }
     })
 
   function useOtherAccount() {
@@ -159,6 +166,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     leaveSecondFactor,
 
     atForm,
+    enteringId,
     chooseAccount,
     useOtherAccount,
 

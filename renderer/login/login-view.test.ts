@@ -258,6 +258,21 @@ test('a saved account whose login was revoked leaves the list, with one reason',
   expect(text().split('密码已修改，请重新登录')).toHaveLength(2)
 })
 
+test('the spinner stays with the account that enters, also when another is pressed meanwhile', async () => {
+  prefs.accounts = [
+    { id: 8, nickname: '小八', avatar_url: '', token: 'token-8' },
+    { ...user, nickname: '旧名', token: 'token-7' },
+  ]
+  vi.mocked(fetch).mockImplementation((url, init) =>
+    String(url).endsWith('/auth/client-online') ? new Promise(() => {}) : serve(String(url), init!),
+  )
+  await open()
+  await press('旧名')
+  await vi.waitFor(() => expect(text()).toContain('小七'))
+  await press('小八')
+  expect(page.findAll('.account[aria-busy]').map((row) => row.get('.name').text())).toEqual(['小七'])
+})
+
 test('a room that turns the user away leaves them on the start page, not at the login', async () => {
   await open('/login?redirect=/room/5')
   router.beforeEach((to) => to.path !== '/room/5')

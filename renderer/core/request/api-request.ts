@@ -1,7 +1,13 @@
 import { ApiError, type ApiErrorEnvelope } from '@vostrala/api/error'
 import { site } from '@vostrala/site'
 import { bridge } from '../bridge'
-import { backendHeaders, credentialHeaders, getToken, signOutLocally } from './credentials'
+import {
+  backendHeaders,
+  credentialHeaders,
+  getToken,
+  isOnlineSessionGivenUp,
+  signOutLocally,
+} from './credentials'
 import { classifyRoute, sendDiagnosticEvent } from './diagnostics'
 import { checkEpoch, guardedFetch, requestEpoch } from './epoch'
 import { inBackground } from './machine'
@@ -117,6 +123,8 @@ const apiError = ({ status, headers }: Response, failure: ApiErrorEnvelope) =>
 function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
   const error = apiError(reply, failure)
   if (error.code === 'client_offline') {
+    // A request that crossed our own goodbye tells of no sign-in elsewhere.
+    if (isOnlineSessionGivenUp()) return error
     // The token stays good: the user comes back by choosing the account again.
     signOutLocally('账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。')
   }

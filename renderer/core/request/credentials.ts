@@ -7,6 +7,7 @@ import { settleVerification } from './verification-prompt'
 
 let token: string | null = null
 let clientOnlineId: string | null = null
+let isGivenUp = false
 let overlayBackends: readonly string[] = []
 const tokenListeners: (() => void)[] = []
 const since = ref<number | null>(null)
@@ -52,13 +53,21 @@ export async function setToken(next: string | null): Promise<void> {
 
 export async function setClientOnlineId(id: string): Promise<void> {
   clientOnlineId = id
+  isGivenUp = false
   const startedAt = await bridge().app.setOnlineSession(id)
   if (clientOnlineId === id) since.value = startedAt
 }
 
+/** This page is about to end its online session itself; whoever says so signs out afterwards. */
+export function giveUpOnlineSession(): void {
+  isGivenUp = true
+}
+export const isOnlineSessionGivenUp = () => isGivenUp
+
 /** Forgets the account in this page; the server isn't asked. The reset returns the page to its sign-in view. */
 export function signOutLocally(message = ''): void {
   clientOnlineId = null
+  isGivenUp = false
   since.value = null
   sessionLostMessage.value = message
   applyToken(null)

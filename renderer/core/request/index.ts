@@ -4,6 +4,7 @@ export { apiBase, apiRequest, apiUpload, onHarvest, type RequestOptions } from '
 export {
   getClientOnlineId,
   getToken,
+  giveUpOnlineSession,
   onlineSessionSince,
   onTokenChange,
   sessionLostMessage,

@@ -6,6 +6,7 @@ import {
   apiRequest,
   getClientOnlineId,
   getToken,
+  giveUpOnlineSession,
   NoAnswerError,
   saveAccount,
   setClientOnlineId,
@@ -21,7 +22,10 @@ export const signInLimit = { limitMs: 20_000 }
 /** How long signing out waits for a server that doesn't answer. */
 const FAREWELL_MS = 2000
 
-const endOnServer = () => apiRequest('/auth/client-online', { method: 'DELETE', limitMs: FAREWELL_MS })
+function endOnServer() {
+  giveUpOnlineSession()
+  return apiRequest('/auth/client-online', { method: 'DELETE', limitMs: FAREWELL_MS })
+}
 
 const remember = (
   { id, nickname, avatar_url }: Pick<CurrentUser, 'id' | 'nickname' | 'avatar_url'>,

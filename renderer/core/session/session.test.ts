@@ -213,6 +213,22 @@ test.each<[string, Reply, string | undefined]>([
   expect(await failure).toBe(message)
 })
 
+test('a refusal that overtakes the goodbye tells of no sign-in elsewhere; in the next session it does', async () => {
+  await signIn()
+  answers['DELETE /auth/client-online'] = 'hang'
+  answers['GET /friends'] = { status: 401, body: { error: { code: 'client_offline' } } }
+  const signingOut = session.logout()
+  await expect(request.apiRequest('/friends')).rejects.toThrow()
+  await vi.advanceTimersByTimeAsync(2000)
+  await signingOut
+  expect([request.getToken(), request.sessionLostMessage.value]).toEqual([null, ''])
+  expect(request.savedAccounts.value).toHaveLength(1)
+
+  await signIn()
+  await expect(request.apiRequest('/friends')).rejects.toThrow()
+  expect(request.sessionLostMessage.value).toContain('账号已在其他客户端登录')
+})
+
 test('a reply without a user signs nobody out', async () => {
   await signIn()
   answers['GET /me'] = { body: { clubs: [] } }
