@@ -7,7 +7,7 @@ import { accountEpoch, installDataLayer, startFeatureFlags } from '../core/data'
 import { viewErrorHandler } from '../core/errors'
 import { ensureSession } from '../core/session'
 import { LoginView } from '../login'
-import { overflowTitle, tooltip } from '../ui'
+import { overflowTitle, tooltip, windowVisible } from '../ui'
 import App from './App.vue'
 import { blockStrayDrags } from './drag-blocker'
 import { runPreferenceMigrations } from './preference-migrations'
@@ -20,7 +20,7 @@ app.config.errorHandler = viewErrorHandler
 blockStrayDrags()
 app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
 installDataLayer(app)
-const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features())
+const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features(), windowVisible)
 initStats(appRouter)
 // The first page waits for these too; asked for here, they come side by side with the features.
 void Promise.allSettled([ensureSession(), LoginView()])

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createApp, type App } from 'vue'
+import { createApp, ref, type App } from 'vue'
 import {
   accountEpoch,
   featureAllowsPath,
@@ -11,7 +11,9 @@ import {
 } from '.'
 
 let app: App
+const visible = ref(true)
 beforeEach(() => {
+  visible.value = true
   vi.useFakeTimers()
   app = createApp({ render: () => null })
   installDataLayer(app)
@@ -25,7 +27,7 @@ afterEach(() => {
 
 test('only a plain true switches a feature on, and an account switch switches all off at once', async () => {
   const query = vi.fn().mockResolvedValue({ invoices: true, payments: 'true', sms: 1, unknown: true })
-  await startFeatureFlags(app, accountEpoch, query).ready
+  await startFeatureFlags(app, accountEpoch, query, visible).ready
   expect(featureFlags).toMatchObject({ invoices: true, payments: false, sms: false })
   expect(featureAllowsPath('/profile/invoices')).toBe(true)
 
@@ -38,15 +40,31 @@ test('only a plain true switches a feature on, and an account switch switches al
 
 test('the flags are asked for again when they or everything changed, not for other changes', async () => {
   const query = vi.fn().mockResolvedValue({})
-  await startFeatureFlags(app, accountEpoch, query).ready
+  await startFeatureFlags(app, accountEpoch, query, visible).ready
   for (const names of [['clubs'], ['features'], null]) await refreshResources(names)
+  expect(query).toHaveBeenCalledTimes(3)
+})
+
+test.each([
+  ['a moment', 1000],
+  ['an hour', 3_600_000],
+])('a window that lies in the tray for %s asks nothing until it is shown', async (_case, ms) => {
+  const query = vi.fn().mockResolvedValue({})
+  await startFeatureFlags(app, accountEpoch, query, visible).ready
+  visible.value = false
+  await vi.advanceTimersByTimeAsync(ms)
+  expect(query).toHaveBeenCalledTimes(1)
+  visible.value = true
+  await vi.advanceTimersByTimeAsync(0)
+  expect(query).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(61_000)
   expect(query).toHaveBeenCalledTimes(3)
 })
 
 test('an answer asked for by the old account changes nothing', async () => {
   let answer!: (flags: object) => void
   const query = vi.fn(() => new Promise<object>((resolve) => (answer = resolve)))
-  startFeatureFlags(app, accountEpoch, query)
+  startFeatureFlags(app, accountEpoch, query, visible)
   const late = answer
   resetAccountData()
   await vi.advanceTimersByTimeAsync(0)
@@ -60,7 +78,7 @@ test.each([
   ['hangs', () => new Promise(() => {}), 5000],
 ])('the page starts when the first answer %s', async (_case, query, after) => {
   const started = vi.fn()
-  void startFeatureFlags(app, accountEpoch, query).ready.then(started)
+  void startFeatureFlags(app, accountEpoch, query, visible).ready.then(started)
   await vi.advanceTimersByTimeAsync(after)
   expect(started).toHaveBeenCalled()
 })

@@ -1,6 +1,6 @@
 import { useQuery } from '@pinia/colada'
 import type { FeatureFlags } from '@vostrala/api/records/session'
-import { effectScope, onScopeDispose, reactive, ref, watch, type App, type Ref } from 'vue'
+import { effectScope, reactive, watch, type App, type Ref } from 'vue'
 
 /** What the server switches on for this account; everything is off until it says so. */
 export const featureFlags = reactive<FeatureFlags>({
@@ -30,14 +30,6 @@ function applyFlags(answer: unknown): void {
     featureFlags[name] = flags[name] === true
 }
 
-function useDocumentVisible(): Ref<boolean> {
-  const visible = ref(!document.hidden)
-  const update = () => (visible.value = !document.hidden)
-  document.addEventListener('visibilitychange', update)
-  onScopeDispose(() => document.removeEventListener('visibilitychange', update))
-  return visible
-}
-
 /** How long the page waits for its first flags before it starts without them. */
 const FIRST_ANSWER_MS = 5000
 
@@ -49,21 +41,22 @@ export function startFeatureFlags(
   app: App,
   epoch: Readonly<Ref<number>>,
   query: (context: { signal: AbortSignal }) => Promise<unknown>,
+  /** The shell's word on the window: `document.hidden` stays false in the tray. */
+  visible: Readonly<Ref<boolean>>,
 ): { ready: Promise<unknown>; dispose: () => void } {
   const scope = effectScope(true)
   const dispose = () => scope.stop()
   const start = () => {
-    const visible = useDocumentVisible()
     const flags = useQuery({
       key: () => ['features', epoch.value],
       query,
       staleTime: 60_000,
       gcTime: 0,
       autoRefetch: true,
-      refetchOnWindowFocus: 'always',
       refetchOnReconnect: 'always',
       enabled: () => visible.value,
     })
+    watch(visible, (shown) => shown && void flags.refetch(), { flush: 'sync' })
     watch(epoch, () => applyFlags(null), { flush: 'sync' })
     watch(flags.data, applyFlags, { immediate: true })
     return Promise.race([flags.refresh(), new Promise((resolve) => setTimeout(resolve, FIRST_ANSWER_MS))])
