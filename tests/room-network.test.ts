@@ -63,7 +63,7 @@ async function goOnline() {
 test("a room's network comes up with the people who are in the room, and goes when it is left", async () => {
   await goOnline()
   expect(await players()).toEqual([first.virtualIp])
-  expect(await heard.evaluate(({ outcomes }) => outcomes)).toEqual(['online'])
+  await expect.poll(() => heard.evaluate(({ outcomes }) => outcomes)).toEqual(['online'])
   expect(await heard.evaluate(({ states }) => states.map(({ error }) => error))).toContain(
     '正在为组网放行防火墙',
   )

@@ -131,7 +131,7 @@ test('the next account finds nothing of the one before', async () => {
   await isConnected(second).toBe(true)
 
   expect(await page.locator('body').innerText()).not.toMatch(/第一位|方块冬季杯/)
-  expect(await memory()).toContain(second.nickname)
+  await expect.poll(memory, patience).toContain(second.nickname)
   expect(await memory()).not.toMatch(new RegExp(`第一位|${first.name}`))
   expect(controls.isConnected(first.userId)).toBe(false)
   controls.next.clear()

@@ -111,12 +111,18 @@ test('a toast that was replaced under the pointer goes once the pointer has left
   await page.locator('.notice-toast.success').waitFor({ state: 'detached' })
 })
 
-test('a text has a hover title for as long as it is cut off', async () => {
+test('a text has a hover title for as long as it is cut off, also by a font that comes late', async () => {
   const text = page.locator('.cut')
   const title = () => text.getAttribute('title')
-  expect(await title()).toBe(await text.textContent())
+  await expect.poll(title).toBe(await text.textContent())
   await text.evaluate((element) => (element.style.width = '600px'))
   await expect.poll(title).toBeNull()
+
+  await text.evaluate((element) => {
+    element.style.letterSpacing = '2em'
+    document.fonts.dispatchEvent(new Event('loadingdone'))
+  })
+  expect(await title()).toBe(await text.textContent())
 })
 
 test('Escape closes a menu, then its dialog, and the focus goes back to the opener', async () => {

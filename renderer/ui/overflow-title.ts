@@ -1,6 +1,6 @@
 import type { ObjectDirective } from 'vue'
 
-const titles = new WeakMap<HTMLElement, string | undefined>()
+const titles = new Map<HTMLElement, string | undefined>()
 let observer: ResizeObserver | undefined
 
 function check(element: HTMLElement) {
@@ -12,9 +12,12 @@ function check(element: HTMLElement) {
 }
 
 function sharedObserver() {
-  observer ??= new ResizeObserver((entries) => {
+  if (observer) return observer
+  observer = new ResizeObserver((entries) => {
     for (const { target } of entries) check(target as HTMLElement)
   })
+  // A font that comes late widens the text and not its box, which is all that the observer sees.
+  document.fonts?.addEventListener('loadingdone', () => titles.forEach((_title, element) => check(element)))
   return observer
 }
 
