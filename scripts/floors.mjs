@@ -58,7 +58,6 @@ const downwardImports = {
     return {
       ImportDeclaration: check,
       ImportExpression: check,
-      TSImportType: check,
       ExportAllDeclaration: check,
       ExportNamedDeclaration: check,
     }
