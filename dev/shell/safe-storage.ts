@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { SafeStorage } from 'electron'
 import { app } from './app'
@@ -23,9 +23,14 @@ function key() {
 // The shell answers "unavailable" until it is ready; who asks too early loses every stored secret.
 const isAvailable = () => app.isReady() && record.keychainAvailable
 
+/**
+ * A keychain can call itself available and still refuse every secret: it is locked, or its user said no. This one does
+ * while a file of this name lies beside it, which also holds from the first moment of a start.
+ */
+const refuses = () => !isAvailable() || existsSync(path.join(app.getPath('userData'), 'Keychain.locked'))
+
 function encrypt(text: string) {
-  if (!isAvailable())
-    throw new Error('Error while encrypting the text provided to safeStorage.encryptString.')
+  if (refuses()) throw new Error('Error while encrypting the text provided to safeStorage.encryptString.')
   const nonce = randomBytes(12)
   const cipher = createCipheriv('aes-256-gcm', key(), nonce)
   const body = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
@@ -34,7 +39,7 @@ function encrypt(text: string) {
 
 function decrypt(data: Buffer) {
   const failed = 'Error while decrypting the ciphertext provided to safeStorage.decryptString.'
-  if (!isAvailable() || !data.subarray(0, 3).equals(version)) throw new Error(failed)
+  if (refuses() || !data.subarray(0, 3).equals(version)) throw new Error(failed)
   try {
     const decipher = createDecipheriv('aes-256-gcm', key(), data.subarray(3, 15)).setAuthTag(
       data.subarray(15, 31),

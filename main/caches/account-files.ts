@@ -1,5 +1,7 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { readTextSync } from '../system/locked-files'
+import { createSaver } from '../system/saver'
+import { writeFileAtomicSync } from '../system/write-json'
 
 const WRITE_DELAY = 2000
 
@@ -11,32 +13,29 @@ export function createAccountFiles<Cache>(
 ) {
   const records = new Map<number, Cache>()
   const pending = new Set<number>()
-  let timer: NodeJS.Timeout | null = null
+  const saver = createSaver({ delay: WRITE_DELAY, write: writePending, failure: '[client] 保存本地缓存失败' })
+  const fileOf = (accountId: number) => path.join(folderOf(accountId), name)
 
   function load(accountId: number): unknown {
     try {
-      return JSON.parse(readFileSync(path.join(folderOf(accountId), name), 'utf8'))
+      return JSON.parse(readTextSync(fileOf(accountId)))
     } catch {
       return null
     }
   }
 
-  function write(accountId: number) {
-    const folder = folderOf(accountId)
-    try {
-      mkdirSync(folder, { recursive: true })
-      // In place: a file that is cut short reads as empty, and the platform has it all.
-      writeFileSync(path.join(folder, name), `${JSON.stringify(records.get(accountId))}\n`, { mode: 0o600 })
-    } catch (error) {
-      console.warn('[client] 保存本地缓存失败', error)
+  /** One account's failure doesn't hold up the others. */
+  function writePending() {
+    let failure: unknown
+    for (const accountId of pending) {
+      try {
+        writeFileAtomicSync(fileOf(accountId), `${JSON.stringify(records.get(accountId))}\n`)
+        pending.delete(accountId)
+      } catch (error) {
+        failure = error
+      }
     }
-  }
-
-  function flush() {
-    if (timer) clearTimeout(timer)
-    timer = null
-    for (const accountId of pending) write(accountId)
-    pending.clear()
+    if (failure) throw failure
   }
 
   return {
@@ -48,11 +47,10 @@ export function createAccountFiles<Cache>(
     set(accountId: number, record: Cache): Cache {
       records.set(accountId, record)
       pending.add(accountId)
-      // Later changes don't move the write, or a busy chat would never reach the disk.
-      timer ??= setTimeout(flush, WRITE_DELAY).unref()
+      saver.saveSoon()
       return record
     },
-    flush,
+    flush: saver.flush,
     /** Without this, a removed account's folder would come back with its next write. */
     keepOnly(accountIds: ReadonlySet<number>) {
       for (const accountId of pending) if (!accountIds.has(accountId)) pending.delete(accountId)

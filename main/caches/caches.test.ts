@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { registryWithPages } from '../ipc/pages.fixture'
+import { holdFile } from '../system/locks.fixture'
 import { createAccountCaches, serveAccountCaches } from './index'
 
 let home: string
@@ -64,6 +65,20 @@ test('changes are written two seconds after the first, or at quit', async () => 
   start()
   expect(await call('people-cache:get', 7)).toEqual({ people: [{ id: 3 }] })
   expect((await call('chat-cache:get', 7)).cursor).toBe('late')
+})
+
+test('a file that another program holds stays whole and is written later; the others are not held up', () => {
+  const cursorOf = (id: string) => JSON.parse(readFileSync(file(id, 'chat.json'), 'utf8')).cursor
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  caches.setChatCache(7, { cursor: 'old' })
+  caches.flushChatCache()
+  const lock = holdFile(file('7', 'chat.json'))
+  for (const id of [7, 8]) caches.setChatCache(id, { cursor: 'new' })
+  vi.advanceTimersByTime(2000)
+  expect([cursorOf('7'), cursorOf('8')]).toEqual(['old', 'new'])
+  lock.release()
+  caches.flushChatCache()
+  expect(cursorOf('7')).toBe('new')
 })
 
 test('damaged files read as empty', async () => {

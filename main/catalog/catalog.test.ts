@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CatalogCache } from '../../bridge'
 import { startPlatform, type Platform } from '../../dev/platform'
 import { createIpcRegistry } from '../ipc/registry'
+import { holdFile } from '../system/locks.fixture'
 import { createCatalog, serveCatalog } from './index'
 import { catalogImageUrls, mediaHash } from './pictures'
 
@@ -46,6 +47,7 @@ function start() {
     mainWindow: () => null,
     voiceWidget: () => null,
     all: () => [{ isDestroyed: () => false, webContents: page }] as never,
+    isAppPage: () => true,
   })
   serveCatalog(registry, catalog)
   call = (channel) => handlers.get(channel)!({ sender: {} })
@@ -113,11 +115,11 @@ test('a refresh without changes only fetches pictures that are missing', async (
   const [lost, empty] = pictures()
   rmSync(media(lost!))
   writeFileSync(media(empty!), '')
-  writeFileSync(media('stray'), '')
+  for (const name of ['stray', `${lost}.1.tmp`]) writeFileSync(media(name), '')
   await refresh()
   await soon(() => expect([lost, empty].map((name) => statSync(media(name!)).size)).not.toContain(0))
   expect(pushed).toHaveLength(1)
-  expect(existsSync(media('stray'))).toBe(true)
+  expect([existsSync(media('stray')), existsSync(media(`${lost}.1.tmp`))]).toEqual([true, false])
   expect(existsSync(path.join(home, 'catalog.json'))).toBe(false)
 })
 
@@ -140,7 +142,22 @@ test('files that were cut off count as empty, and everything is fetched anew', a
   expect(await call('catalog:get')).toMatchObject({ gamesVersion: null, games: [] })
   await refresh()
   expect(pushed).toEqual([first])
-  expect((await show(first!.games[0]!.cover_url)).status).toBe(200)
+  expect((await show(first!.games[0]!.cover_url)).headers.get('content-type')).toBe('image/svg+xml')
+})
+
+test('a catalog whose file another program holds is written later', async () => {
+  listGames('old')
+  await refresh()
+  const stored = () => JSON.parse(readFileSync(path.join(home, 'catalog.json'), 'utf8')).gamesVersion
+  const lock = holdFile(path.join(home, 'catalog.json'))
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  listGames('new')
+  answers.set('/stickers?', () => Response.json({ changed: false }))
+  await catalog.refreshCatalog()
+  expect(stored()).toBe('old')
+  lock.release()
+  vi.advanceTimersByTime(2000)
+  expect(stored()).toBe('new')
 })
 
 test('what is no picture, or too large, is not there', async () => {
@@ -184,6 +201,8 @@ test('pictures that the catalog no longer shows go; downloads under way stay', a
   listGames('new')
   platform.controls.next.hang('GET /media/pictures/cover/new.svg')
   const hash = mediaHash(games('new')[0]!.cover_url)
+  // Under way before the refresh, which clears away what belongs to no download.
+  void catalog.media.prefetchMedia({ ...catalog.getCatalog(), games: games('new') as never })
   for (const processId of [process.pid, 1]) writeFileSync(media(`${hash}.${processId}.tmp`), 'half')
   await refresh()
   expect(pictures()).toContain(`${hash}.${process.pid}.tmp`)

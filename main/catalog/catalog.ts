@@ -1,8 +1,10 @@
 import { EventEmitter } from 'node:events'
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { CatalogReply } from '@vostrala/api/content'
 import type { CatalogCache } from '../../bridge'
+import { readTextSync } from '../system/locked-files'
+import { createSaver } from '../system/saver'
+import { writeFileAtomicSync } from '../system/write-json'
 import { createCatalogApi } from './api'
 import { createMediaCache, type Fetch } from './media'
 import { validateCatalog } from './validate'
@@ -10,6 +12,7 @@ import { validateCatalog } from './validate'
 const REFRESH_PERIOD = 6 * 60 * 60 * 1000
 /** The pictures of a new catalog keep this process busy; the first window needs it more. */
 const FIRST_REFRESH_DELAY = 1000
+const SAVE_AGAIN_DELAY = 2000
 
 interface Deps {
   /** The user-data directory. */
@@ -41,10 +44,15 @@ export function createCatalog({ directory, fetch }: Deps) {
   let refresh: Promise<void> | null = null
   let timer: NodeJS.Timeout | null = null
   let firstRefresh: NodeJS.Timeout | undefined
+  const saver = createSaver({
+    delay: SAVE_AGAIN_DELAY,
+    write: () => writeFileAtomicSync(filePath(), `${JSON.stringify(current)}\n`),
+    failure: '保存目录缓存失败',
+  })
 
   function readCatalog(): unknown {
     try {
-      return JSON.parse(readFileSync(filePath(), 'utf8'))
+      return JSON.parse(readTextSync(filePath()))
     } catch {
       return null
     }
@@ -60,12 +68,7 @@ export function createCatalog({ directory, fetch }: Deps) {
 
   function saveCatalog(patch: { [Field in keyof CatalogCache]?: unknown }): CatalogCache {
     current = validateCatalog({ ...getCatalog(), ...patch })
-    try {
-      mkdirSync(directory(), { recursive: true })
-      writeFileSync(filePath(), `${JSON.stringify(current)}\n`)
-    } catch (error) {
-      console.warn('保存目录缓存失败', error)
-    }
+    saver.saveNow()
     return current
   }
 

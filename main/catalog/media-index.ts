@@ -1,6 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { isRecord, isText } from '../ipc/read'
+import { readTextSync } from '../system/locked-files'
+import { createSaver } from '../system/saver'
+import { writeFileAtomicSync } from '../system/write-json'
 
 interface MediaItem {
   url: string
@@ -10,10 +12,16 @@ interface MediaItem {
 
 export const INDEX_FILE = 'index.json'
 
+/** Each write waits for the disk, and a new catalog brings hundreds of pictures. */
+const SAVE_DELAY = 1000
+
+/** It becomes a header, and a reply with other characters in one can't be made. */
+const isPictureType = (value: unknown): value is string => isText(value) && /^image\/[ -~]+$/i.test(value)
+
 function readItems(value: unknown): [string, MediaItem][] {
   return Object.entries(isRecord(value) ? value : {}).flatMap(([hash, item]) =>
     isRecord(item) && isText(item.url) && item.url !== ''
-      ? [[hash, { url: item.url, type: isText(item.type) ? item.type : '' }]]
+      ? [[hash, { url: item.url, type: isPictureType(item.type) ? item.type : '' }]]
       : [],
   )
 }
@@ -21,12 +29,17 @@ function readItems(value: unknown): [string, MediaItem][] {
 /** Where the pictures in the media folder come from. */
 export function createMediaIndex(folder: () => string) {
   let loaded: Map<string, MediaItem> | null = null
-  let isDirty = false
+  const file = () => path.join(folder(), INDEX_FILE)
+  const saver = createSaver({
+    delay: SAVE_DELAY,
+    write: () => writeFileAtomicSync(file(), `${JSON.stringify(Object.fromEntries(loadMediaIndex()))}\n`),
+    failure: '保存媒体缓存索引失败',
+  })
 
-  function loadMediaIndex() {
+  function loadMediaIndex(): Map<string, MediaItem> {
     if (loaded) return loaded
     try {
-      loaded = new Map(readItems(JSON.parse(readFileSync(path.join(folder(), INDEX_FILE), 'utf8'))))
+      loaded = new Map(readItems(JSON.parse(readTextSync(file()))))
     } catch {
       loaded = new Map()
     }
@@ -42,27 +55,17 @@ export function createMediaIndex(folder: () => string) {
       const next = { type: '', ...known, ...item }
       if (known?.url === next.url && known.type === next.type) return
       loadMediaIndex().set(hash, next)
-      isDirty = true
+      saver.saveSoon()
     },
 
     keepOnly(hashes: ReadonlySet<string>) {
       for (const hash of loadMediaIndex().keys()) {
         if (hashes.has(hash)) continue
         loadMediaIndex().delete(hash)
-        isDirty = true
+        saver.saveSoon()
       }
     },
 
-    saveMediaIndex() {
-      if (!isDirty) return
-      isDirty = false
-      const file = path.join(folder(), INDEX_FILE)
-      try {
-        mkdirSync(folder(), { recursive: true })
-        writeFileSync(file, `${JSON.stringify(Object.fromEntries(loadMediaIndex()))}\n`)
-      } catch (error) {
-        console.warn('保存媒体缓存索引失败', error)
-      }
-    },
+    saveMediaIndex: saver.flush,
   }
 }

@@ -1,9 +1,10 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { CustomScheme } from 'electron'
 import type { CatalogCache } from '../../bridge'
 import { fetchPicture } from '../images'
+import { renameOver } from '../system/locked-files'
 import { createMediaIndex, INDEX_FILE } from './media-index'
 import { catalogImageUrls, isMediaHash, mediaHash, replacePictures } from './pictures'
 
@@ -19,6 +20,10 @@ const PICTURE_LIMITS = { bytes: 8 * 1024 * 1024, milliseconds: 30_000 }
 const PARALLEL_DOWNLOADS = 6
 
 const temporaryName = (hash: string) => `${hash}.${process.pid}.tmp`
+
+/** For a picture whose type the index has lost. A page tells the other formats by their bytes, but never a drawing. */
+const guessType = (bytes: Buffer) =>
+  bytes.toString('utf8', 0, 256).trimStart().startsWith('<') ? 'image/svg+xml' : 'image/webp'
 
 export function createMediaCache({ folder, fetch }: { folder: () => string; fetch: Fetch }) {
   const index = createMediaIndex(folder)
@@ -50,15 +55,20 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     }
   }
 
+  /** What a killed client left of its downloads. */
+  function removeLeftovers() {
+    const own = new Set([...running.keys()].map(temporaryName))
+    for (const name of mediaFiles()) if (name.endsWith('.tmp') && !own.has(name)) remove(name)
+  }
+
   async function download(hash: string, url: string): Promise<boolean> {
     const temporary = path.join(folder(), temporaryName(hash))
     try {
       const { type, bytes } = await fetchPicture((signal) => fetch(url, { signal }), PICTURE_LIMITS)
       await mkdir(folder(), { recursive: true })
       await writeFile(temporary, bytes)
-      await rename(temporary, fileOf(hash))
+      await renameOver(temporary, fileOf(hash))
       index.update(hash, { url, type })
-      index.saveMediaIndex()
       return true
     } catch {
       await rm(temporary, { force: true }).catch(() => {})
@@ -83,12 +93,14 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
 
   return {
     async prefetchMedia(catalog: CatalogCache): Promise<void> {
+      removeLeftovers()
       const missing = catalogImageUrls(catalog).filter((url) => !isCached(mediaHash(url)))
       const next = missing.values()
       async function work() {
         for (const url of next) await downloadMediaItem(mediaHash(url), url)
       }
       await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, work))
+      index.saveMediaIndex()
     },
 
     /** Removes the pictures that the catalog no longer shows. */
@@ -123,7 +135,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
       if (!bytes) return missing()
       return new Response(new Uint8Array(bytes), {
         headers: {
-          'content-type': index.get(hash)?.type || 'image/webp',
+          'content-type': index.get(hash)?.type || guessType(bytes),
           'cache-control': 'public, max-age=31536000, immutable',
         },
       })

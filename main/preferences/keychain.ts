@@ -19,8 +19,13 @@ export function createKeychain(
     available,
 
     /** Null where the keychain can't be had: a secret is never written in the open. */
-    seal: (secret: string): string | null =>
-      available() ? storage.encryptString(secret).toString('base64') : null,
+    seal(secret: string): string | null {
+      try {
+        return available() ? storage.encryptString(secret).toString('base64') : null
+      } catch {
+        return null
+      }
+    },
 
     open(sealed: unknown): string | null {
       if (!isText(sealed) || sealed === '' || !available()) return null

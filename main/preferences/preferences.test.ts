@@ -1,7 +1,6 @@
 import {
-  closeSync,
   mkdtempSync,
-  openSync,
+  linkSync,
   readFileSync,
   readdirSync,
   rmSync,
@@ -11,22 +10,29 @@ import {
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createKeychain, createPreferencesStore } from './index'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { registryWithPages } from '../ipc/pages.fixture'
+import { holdFile } from '../system/locks.fixture'
+import { createKeychain, createPreferencesStore, servePreferenceChannels } from './index'
 import { migratePreferences } from './migrate'
 
 let folder: string
-let isKeychainOpen: boolean
+let keychainState: 'open' | 'unavailable' | 'throwing'
 const onAccountsSaved = vi.fn()
+
+function reversed(bytes: Buffer) {
+  if (keychainState !== 'open') throw new Error('refused')
+  return Buffer.from(bytes).reverse()
+}
 
 /** The client as it starts, with what the last run left on the disk. */
 const start = () =>
   createPreferencesStore({
     directory: () => folder,
     keychain: createKeychain({
-      isEncryptionAvailable: () => isKeychainOpen,
-      encryptString: (secret) => Buffer.from(`sealed ${secret}`).reverse(),
-      decryptString: (sealed) => Buffer.from(sealed).reverse().toString().slice('sealed '.length),
+      isEncryptionAvailable: () => keychainState !== 'unavailable',
+      encryptString: (secret) => reversed(Buffer.from(`sealed ${secret}`)),
+      decryptString: (sealed) => reversed(sealed).toString().slice('sealed '.length),
     }),
     onAccountsSaved,
   })
@@ -39,7 +45,8 @@ const resumeHash = 'a'.repeat(64)
 
 beforeEach(() => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vostrala-preferences-'))
-  isKeychainOpen = true
+  keychainState = 'open'
+  onAccountsSaved.mockClear()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
 })
 afterEach(() => {
@@ -58,11 +65,123 @@ test('a sign-in outlives the client, and no secret stands on the disk', () => {
 })
 
 test('without a keychain a sign-in lasts as long as the client', () => {
-  isKeychainOpen = false
+  keychainState = 'unavailable'
   const without = start()
   expect(without.savePreferences({ token: 'token-3', accounts: [account(3)] }).token).toBe('token-3')
   expect(readFileSync(file(), 'utf8')).not.toContain('token-')
   expect(start().getPreferences()).toMatchObject({ token: null, accounts: [] })
+})
+
+describe.each(['unavailable', 'throwing'] as const)('a keychain that is %s', (refusal) => {
+  /** A client with two saved accounts, whose keychain refuses from its start or from now on. */
+  function refusedClient(since: 'start' | 'now') {
+    const first = start()
+    first.savePreferences(signedIn)
+    first.setOnlineResume(2, resumeHash)
+    keychainState = refusal
+    return since === 'start' ? start() : first
+  }
+  function nextDay() {
+    expect(readFileSync(file(), 'utf8')).not.toMatch(/token-|aaaa/)
+    keychainState = 'open'
+    return start()
+  }
+
+  test.each(['start', 'now'] as const)('since %s loses nothing, nor the caches', (since) => {
+    const store = refusedClient(since)
+    store.savePreferences({ theme: 'light', accounts: store.getPreferences().accounts })
+    expect(onAccountsSaved).toHaveBeenLastCalledWith([1, 2])
+    const next = nextDay()
+    expect(next.getPreferences()).toMatchObject({ ...signedIn, theme: 'light' })
+    expect(next.readOnlineResume(2)).toBe(resumeHash)
+  })
+
+  const again = { ...account(2), token: 'token-new' }
+  test.each([
+    ['signing out', 'now', [{ token: null }], null, [1, 2]],
+    ['removing an account', 'now', [{ accounts: [account(1)] }], 'token-1', [1]],
+    ['choosing the other account', 'now', [{ token: 'token-2' }], 'token-2', [1, 2]],
+    ['a third account', 'start', [{ token: 'token-3' }, { accounts: [account(3)] }], null, [1, 2]],
+    ['a new sign-in', 'start', [{ token: again.token }, { accounts: [again] }], 'token-2', [2, 1]],
+    ['removing that one', 'start', [{ accounts: [again] }, { accounts: [], token: null }], null, [1]],
+  ] as const)('%s', (_case, since, patches, token, ids) => {
+    const store = refusedClient(since)
+    for (const patch of patches) store.savePreferences(patch as never)
+    expect(nextDay().getPreferences()).toMatchObject({ token, accounts: ids.map(account) })
+  })
+})
+
+describe('a file that another program holds', () => {
+  beforeEach(() => {
+    vi.useFakeTimers()
+    start().savePreferences({ ...signedIn, theme: 'light', gamePaths: { isles: '/isles' } })
+  })
+
+  test('for a moment is read all the same', () => {
+    holdFile(file(), { isExclusive: true, forMs: 500 })
+    expect(start().getPreferences()).toMatchObject(signedIn)
+  })
+
+  test('through the start is not written over, and later takes what changed meanwhile', () => {
+    const { deviceId } = written()
+    onAccountsSaved.mockClear()
+    const lock = holdFile(file(), { isExclusive: true })
+    const store = start()
+    store.savePreferences({ accounts: [account(2)], hideToTray: false, gamePaths: { karts: '/karts' } })
+    store.savePreferences({ accounts: [account(3)], token: 'token-3' })
+    expect(onAccountsSaved).not.toHaveBeenCalled()
+    lock.release()
+    vi.runOnlyPendingTimers()
+    store.savePreferences({ accounts: [account(3)] })
+    expect(start().getPreferences()).toMatchObject({
+      deviceId,
+      theme: 'light',
+      hideToTray: false,
+      gamePaths: { isles: '/isles', karts: '/karts' },
+      token: 'token-3',
+      accounts: [account(3), account(1)],
+    })
+  })
+
+  test('and that is damaged is set aside once it can be', () => {
+    writeFileSync(file(), '{"theme": "li')
+    const lock = holdFile(file())
+    const store = start()
+    store.savePreferences({ theme: 'auto' })
+    lock.release()
+    store.flushPreferences()
+    expect(readFileSync(path.join(folder, 'preferences.unreadable.json'), 'utf8')).toBe('{"theme": "li')
+    expect(written().theme).toBe('auto')
+  })
+
+  test.each(['by itself', 'at quit'])('gets the sign-out later: %s', (when) => {
+    const store = start()
+    const lock = holdFile(file(), { forMs: 600 })
+    store.savePreferences({ token: null })
+    expect(lock.waitedMs).toBeLessThan(100)
+    vi.advanceTimersByTime(1000)
+    expect(written().tokenEnc).not.toBeNull()
+    if (when === 'at quit') store.flushPreferences()
+    else {
+      lock.release()
+      vi.advanceTimersByTime(2000)
+    }
+    expect(start().getPreferences().token).toBeNull()
+  })
+})
+
+test('a list with an entry that is no account changes nothing; an account without a name is one', async () => {
+  const store = start()
+  const before = store.savePreferences(signedIn)
+  const { registry, call } = registryWithPages()
+  servePreferenceChannels(registry, store, () => {})
+  for (const entry of [null, { ...account(3), token: '' }, { ...account(3), id: '3' }]) {
+    const answer = await call('prefs:set', { theme: 'light', accounts: [entry] })
+    expect(JSON.stringify(answer)).toContain('账号不合法')
+    expect(store.getPreferences()).toEqual(before)
+  }
+  await call('prefs:set', { accounts: [{ ...account(1), nickname: null }] })
+  expect(start().getPreferences().accounts).toEqual([{ ...account(1), nickname: '' }])
 })
 
 test('secrets that an older installation left in the open are sealed at the next start', () => {
@@ -99,16 +218,18 @@ test('settings that make no sense take their defaults, the others stay', () => {
 test('a client that dies while it saves leaves the old file whole, and nothing that piles up', () => {
   start().savePreferences({ skippedVersion: 'old' })
   const before = readFileSync(file(), 'utf8')
-  const reader = openSync(file(), 'r')
+  // A second name for the old bytes: a write in place would show through it.
+  const old = path.join(folder, 'old')
+  linkSync(file(), old)
   writeFileSync(`${file()}.tmp`, 'half a fi')
   start().savePreferences({ skippedVersion: 'new' })
-  expect(readFileSync(reader, 'utf8')).toBe(before)
-  closeSync(reader)
+  expect(readFileSync(old, 'utf8')).toBe(before)
+  rmSync(old)
   expect(written().skippedVersion).toBe('new')
   expect(readdirSync(folder)).toEqual(['preferences.json'])
 })
 
-test('the file is for this user alone, whatever lay in the way', () => {
+test.skipIf(process.platform === 'win32')('the file is for this user alone, whatever lay in the way', () => {
   const elsewhere = path.join(folder, 'elsewhere')
   writeFileSync(elsewhere, 'untouched', { mode: 0o644 })
   writeFileSync(file(), '{"deviceId":"d"}', { mode: 0o644 })

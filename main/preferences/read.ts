@@ -58,16 +58,28 @@ function readGamePaths(value: unknown): Record<string, string> {
 /** Reads a stored secret: the sealed form where it opens, else the plain form of installations without a keychain. */
 type SecretReader = (sealed: unknown, plain: unknown) => string | null
 
+/** A name or a picture that the platform left out is no reason to lose the sign-in. */
+export function readProfile({ id, nickname, avatar_url }: Record<string, unknown>) {
+  if (!Number.isSafeInteger(id)) return null
+  return {
+    id: id as number,
+    nickname: isText(nickname) ? nickname : '',
+    avatar_url: isText(avatar_url) ? avatar_url : '',
+  }
+}
+
 function readAccount(entry: unknown, secret: SecretReader): SavedAccount | null {
   if (!isRecord(entry)) return null
+  const profile = readProfile(entry)
   const token = secret(entry.tokenEnc, entry.token)
-  if (!token || !Number.isSafeInteger(entry.id) || !isText(entry.nickname)) return null
-  return {
-    id: entry.id as number,
-    nickname: entry.nickname,
-    avatar_url: isText(entry.avatar_url) ? entry.avatar_url : '',
-    token,
-  }
+  return profile && token ? { ...profile, token } : null
+}
+
+/** An entry of the page's list, with whatever else the page put into it. */
+export function readGivenAccount(entry: unknown): SavedAccount | null {
+  if (!isRecord(entry) || !isText(entry.token) || entry.token === '') return null
+  const profile = readProfile(entry)
+  return profile && { ...entry, ...profile, token: entry.token }
 }
 
 /** Everything that a preferences file says, with the default for whatever it says wrongly or not at all. */

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import path from 'node:path'
 import type { Preferences } from '../../bridge'
 import { normalizeNotificationPrefs } from '../../bridge/records/preferences'
 import { isRecord, isText } from '../ipc/read'
+import { PATIENT, type Patience } from '../system/locked-files'
+import { createSaver } from '../system/saver'
 import { writeFileAtomicSync } from '../system/write-json'
+import { readPreferencesFile } from './file'
 import type { Keychain } from './keychain'
 import { appliedMigrations, migratePreferences } from './migrate'
 import {
@@ -16,6 +18,7 @@ import {
   type Place,
   type WindowState,
 } from './read'
+import { createSealedSecrets } from './sealed-secrets'
 
 const SAVE_DELAY = 1000
 
@@ -35,118 +38,127 @@ interface Held {
   appliedMigrations: string[]
 }
 
+function hasPlainSecret(file: Record<string, unknown>) {
+  const accounts = Array.isArray(file.accounts) ? file.accounts.filter(isRecord) : []
+  return isText(file.token) || accounts.some(({ token, onlineOwner }) => isText(token) || isText(onlineOwner))
+}
+
 export type PreferencesStore = ReturnType<typeof createPreferencesStore>
 
 /**
  * The client's one preferences record. Loads on first use, which must come after the shell is ready: before that the
- * keychain answers "unavailable" and every sign-in would be dropped.
+ * keychain answers "unavailable" and no sign-in could be opened.
  */
 export function createPreferencesStore({ directory, keychain, onAccountsSaved }: Deps) {
   let held: Held | null = null
-  let saveTimer: NodeJS.Timeout | null = null
+  /** While the file could not be read, the client runs on defaults: these are the changes made to them since. */
+  let changesSinceUnread: Partial<Preferences> | null = null
+  const secrets = createSealedSecrets(keychain)
+  const saver = createSaver({ delay: SAVE_DELAY, write, failure: '[preferences] 保存设置失败' })
   const filePath = () => path.join(directory(), 'preferences.json')
 
-  function readFile(): Record<string, unknown> {
-    try {
-      const file: unknown = JSON.parse(readFileSync(filePath(), 'utf8'))
-      if (isRecord(file)) return file
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code === 'ENOENT') return {}
-    }
-    setAside()
-    return {}
-  }
-
-  /** The next save would write defaults over a file that somebody may still want to repair. */
-  function setAside() {
-    // Without the parser's words: they quote the file, and an old one holds tokens in the open.
-    console.warn('[preferences] 设置文件无法读取，已另存并恢复默认设置')
-    try {
-      renameSync(filePath(), path.join(directory(), 'preferences.unreadable.json'))
-    } catch (error) {
-      console.warn('[preferences] 无法另存损坏的设置文件', error)
-    }
-  }
-
-  function load(): Held {
-    if (held) return held
-    const file = readFile()
-    const migrated = migratePreferences(file)
-    const accounts = Array.isArray(file.accounts) ? file.accounts.filter(isRecord) : []
-    const hasPlainSecret =
-      isText(file.token) || accounts.some(({ token, onlineOwner }) => isText(token) || isText(onlineOwner))
+  function fromFile(file: Record<string, unknown>): Held {
+    secrets.takeFrom(file)
     const read = readPreferences(
       file,
       (sealed, plain) => keychain.open(sealed) ?? (isText(plain) ? plain : null),
     )
-    held = { ...read, appliedMigrations: appliedMigrations(file) }
-    if (!held.preferences.deviceId) savePreferences({ deviceId: randomUUID() })
-    else if (migrated || (hasPlainSecret && keychain.available())) savePreferences({})
+    return { ...read, appliedMigrations: appliedMigrations(file) }
+  }
+
+  function load(): Held {
+    if (held) return held
+    let file: Record<string, unknown> = {}
+    try {
+      file = readPreferencesFile(filePath(), PATIENT)
+    } catch (error) {
+      console.warn('[preferences] 设置文件暂时无法读取，先使用默认设置', error)
+      changesSinceUnread = {}
+    }
+    const migrated = migratePreferences(file)
+    held = fromFile(file)
+    const isNew = !held.preferences.deviceId
+    if (isNew) held.preferences.deviceId = randomUUID()
+    if (isNew || migrated || (hasPlainSecret(file) && keychain.available())) saver.saveNow()
     return held
   }
 
+  /** Puts this run's changes on top of a file that could not be read at the start. Throws while it still can't. */
+  function catchUp(state: Held, changes: Partial<Preferences>, patience: Patience) {
+    const file = readPreferencesFile(filePath(), patience)
+    migratePreferences(file)
+    const stored = fromFile(file)
+    // The page goes on with the sign-in state that it was given; the file's accounts stay sealed until the next start.
+    const { token, accounts, deviceId } = state.preferences
+    state.preferences = {
+      ...stored.preferences,
+      ...changes,
+      token,
+      accounts,
+      deviceId: stored.preferences.deviceId || deviceId,
+      gamePaths: { ...stored.preferences.gamePaths, ...changes.gamePaths },
+    }
+    state.windowState ??= stored.windowState
+    state.voiceWidgetPosition ??= stored.voiceWidgetPosition
+    state.appliedMigrations = stored.appliedMigrations
+    changesSinceUnread = null
+  }
+
   function toFile({ preferences, onlineResume, windowState, voiceWidgetPosition, appliedMigrations }: Held) {
-    const { token, accounts, ...rest } = preferences
-    const sealed = token && keychain.seal(token)
-    if (token && !sealed) console.warn('[preferences] 系统钥匙串不可用，登录状态只在本次运行中保留')
+    const { tokenEnc, accounts } = secrets.sealAll(preferences, onlineResume)
     return {
       appliedPreferenceMigrations: appliedMigrations,
-      notifications: rest.notifications,
-      theme: rest.theme,
-      hideToTray: rest.hideToTray,
-      voiceWidget: rest.voiceWidget,
-      trayHintShown: rest.trayHintShown,
-      deviceId: rest.deviceId,
-      updateChannel: rest.updateChannel,
-      skippedVersion: rest.skippedVersion,
-      gamePaths: rest.gamePaths,
-      tokenEnc: sealed || null,
+      notifications: preferences.notifications,
+      theme: preferences.theme,
+      hideToTray: preferences.hideToTray,
+      voiceWidget: preferences.voiceWidget,
+      trayHintShown: preferences.trayHintShown,
+      deviceId: preferences.deviceId,
+      updateChannel: preferences.updateChannel,
+      skippedVersion: preferences.skippedVersion,
+      gamePaths: preferences.gamePaths,
+      tokenEnc,
       token: null,
       window: windowState ?? undefined,
       voiceWidgetPosition: voiceWidgetPosition ?? undefined,
-      accounts: accounts.map(({ token: accountToken, ...account }) => {
-        const resume = onlineResume.get(account.id)
-        return {
-          ...account,
-          tokenEnc: keychain.seal(accountToken) ?? undefined,
-          onlineOwnerEnc: (resume && keychain.seal(resume)) ?? undefined,
-        }
-      }),
+      accounts,
     }
   }
 
-  function write(state: Held) {
-    try {
-      mkdirSync(directory(), { recursive: true })
-      writeFileAtomicSync(filePath(), `${JSON.stringify(toFile(state), null, 2)}\n`)
-    } catch (error) {
-      console.warn('[preferences] 保存设置失败', error)
+  function write(patience: Patience) {
+    const state = load()
+    if (changesSinceUnread) catchUp(state, changesSinceUnread, patience)
+    writeFileAtomicSync(filePath(), `${JSON.stringify(toFile(state), null, 2)}\n`, patience)
+  }
+
+  function dropAccountsBut(state: Held, ids: number[]) {
+    for (const { id } of state.preferences.accounts) {
+      if (ids.includes(id)) continue
+      state.onlineResume.delete(id)
+      secrets.forgetAccount(id)
     }
+    // Nobody knows yet which accounts an unread file holds.
+    if (!changesSinceUnread) onAccountsSaved([...new Set([...ids, ...secrets.accountIds()])])
   }
 
   function savePreferences(patch: Partial<Preferences>): Preferences {
     const state = load()
     // The page's patches may hold a member without a value, which means as much as none.
-    const given = Object.fromEntries(Object.entries(patch).filter(([, value]) => value !== undefined))
+    const given: Partial<Preferences> = Object.fromEntries(
+      Object.entries(patch).filter(([, value]) => value !== undefined),
+    )
     if (!Array.isArray(given.accounts)) delete given.accounts
-    const merged = { ...state.preferences, ...given }
-    merged.notifications = normalizeNotificationPrefs(merged.notifications)
-    merged.voiceWidget = readVoiceWidgetPrefs(merged.voiceWidget)
-    state.preferences = merged
-    const ids = merged.accounts.map(({ id }) => id)
-    if (given.accounts) onAccountsSaved(ids)
-    for (const id of state.onlineResume.keys()) if (!ids.includes(id)) state.onlineResume.delete(id)
-    write(state)
-    return merged
-  }
+    if ('notifications' in given) given.notifications = normalizeNotificationPrefs(given.notifications)
+    if ('voiceWidget' in given) given.voiceWidget = readVoiceWidgetPrefs(given.voiceWidget)
 
-  // The first change starts the timer and later ones ride along, so that a long drag is written once a second.
-  function saveSoon() {
-    saveTimer ??= setTimeout(() => {
-      saveTimer = null
-      savePreferences({})
-    }, SAVE_DELAY)
-    saveTimer.unref()
+    const ids = given.accounts?.map(({ id }) => id)
+    if (ids) dropAccountsBut(state, ids)
+    // Null also where null is held: that may stand for a token that could not be opened.
+    if ('token' in given && (!given.token || given.token !== state.preferences.token)) secrets.forgetToken()
+    if (changesSinceUnread) Object.assign(changesSinceUnread, given)
+    state.preferences = { ...state.preferences, ...given }
+    saver.saveNow()
+    return state.preferences
   }
 
   return {
@@ -159,19 +171,14 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       return [token ?? '', ...accounts.map((account) => account.token)]
     },
 
-    flushPreferences() {
-      if (!saveTimer) return
-      clearTimeout(saveTimer)
-      saveTimer = null
-      savePreferences({})
-    },
+    flushPreferences: saver.flushPatiently,
 
     getWindowState: () => load().windowState,
     setWindowState(next: WindowState | null) {
       const state = load()
       if (JSON.stringify(next) === JSON.stringify(state.windowState)) return
       state.windowState = next
-      saveSoon()
+      saver.saveSoon()
     },
 
     getVoiceWidgetPosition: () => load().voiceWidgetPosition,
@@ -180,7 +187,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       const next = readPlace(value)
       if (next?.x === state.voiceWidgetPosition?.x && next?.y === state.voiceWidgetPosition?.y) return
       state.voiceWidgetPosition = next
-      saveSoon()
+      saver.saveSoon()
     },
 
     readOnlineResume: (accountId: number) => load().onlineResume.get(accountId) ?? null,
@@ -189,7 +196,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       if (!isResumeHash(hash) || onlineResume.get(accountId) === hash) return
       if (!preferences.accounts.some(({ id }) => id === accountId)) return
       onlineResume.set(accountId, hash)
-      savePreferences({})
+      saver.saveNow()
     },
 
     /** A channel named on the command line or in the environment is kept for later starts. */

@@ -1,17 +1,77 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
-import { writeJsonAtomic } from './write-json'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { holdFile } from './locks.fixture'
+import { writeFileAtomicSync, writeJsonAtomic } from './write-json'
+
+let folder: string
+let file: string
+const onDisk = () => [readdirSync(folder), readFileSync(file, 'utf8')]
+
+/** Takes the place of the pauses between two tries. */
+const onPause = (pause: (resume: () => void) => void) =>
+  vi.spyOn(globalThis, 'setTimeout').mockImplementation(pause as never)
+
+beforeEach(() => {
+  folder = mkdtempSync(path.join(tmpdir(), 'vostrala-files-'))
+  file = path.join(folder, 'receipt.json')
+  writeFileSync(file, 'old', { mode: 0o644 })
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
 
 test('the file is replaced whole and for this user alone, or not at all', async () => {
-  const folder = await mkdtemp(path.join(tmpdir(), 'vostrala-files-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  const file = path.join(folder, 'receipt.json')
-  await writeFile(file, 'old', { mode: 0o644 })
-
   await writeJsonAtomic(file, { ok: true })
-  expect([await readdir(folder), (await stat(file)).mode & 0o777]).toEqual([['receipt.json'], 0o600])
+  if (process.platform !== 'win32') expect(statSync(file).mode & 0o777).toBe(0o600)
   await expect(writeJsonAtomic(file, { size: 1n })).rejects.toThrow()
-  expect(await readFile(file, 'utf8')).toBe('{"ok":true}')
+  expect(onDisk()).toEqual([['receipt.json'], '{"ok":true}'])
+})
+
+test('what a killed client left goes; what is being written stays', async () => {
+  for (const name of [`other.json.${randomUUID()}.tmp`, 'notes.tmp'])
+    writeFileSync(path.join(folder, name), 'half')
+  const lock = holdFile(file)
+  const paused = new Promise<() => void>(onPause)
+  const waiting = writeJsonAtomic(file, 1)
+  const resume = await paused
+  await writeJsonAtomic(path.join(folder, 'second.json'), 2)
+  lock.release()
+  resume()
+  await waiting
+  expect(readdirSync(folder).toSorted()).toEqual(['notes.tmp', 'receipt.json', 'second.json'])
+})
+
+test('a write that waits for a reader does not land on top of a later one', async () => {
+  const lock = holdFile(file)
+  const paused = new Promise<() => void>(onPause)
+  const first = writeJsonAtomic(file, 'first')
+  const resume = await paused
+  lock.release()
+  const second = writeJsonAtomic(file, 'second')
+  // Time enough for the second to overtake, if it could.
+  for (const value of [1, 2]) await writeJsonAtomic(path.join(folder, 'other.json'), value)
+  resume()
+  await Promise.all([first, second])
+  expect(readFileSync(file, 'utf8')).toBe('"second"')
+})
+
+test('a synchronous write outlasts a short reader', () => {
+  holdFile(file, { forMs: 40 })
+  writeFileAtomicSync(file, 'new')
+  expect(onDisk()).toEqual([['receipt.json'], 'new'])
+})
+
+test.each([
+  ['writeJsonAtomic', () => writeJsonAtomic(file, 'new')],
+  ['writeFileAtomicSync', async () => writeFileAtomicSync(file, 'new')],
+])('%s gives up on a reader that stays, and leaves nothing behind', async (_name, write) => {
+  const lock = holdFile(file)
+  onPause((resume) => resume())
+  await expect(write()).rejects.toMatchObject({ code: 'EPERM' })
+  lock.release()
+  expect(onDisk()).toEqual([['receipt.json'], 'old'])
 })

@@ -310,4 +310,18 @@ describe('saved accounts', () => {
     expect(savedAccounts.value.map(({ id }) => id)).toEqual([3, 1])
     expect(prefs.token).toBeNull()
   })
+
+  test('a save does not bring back the account whose removal is being written', async () => {
+    prefs = { token: null, accounts: [account(1, 'A'), account(2, 'B')] }
+    await loadSavedAccounts()
+    const { set } = window.vostrala.prefs
+    window.vostrala.prefs.set = async (patch) => {
+      window.vostrala.prefs.set = set
+      const reply = await set(patch)
+      await saveAccount(account(3, 'C'))
+      return reply
+    }
+    await removeSavedAccount('B')
+    expect(prefs.accounts).toEqual([account(3, 'C'), account(1, 'A')])
+  })
 })

@@ -4,6 +4,10 @@ import { bridge } from '../bridge'
 import { cloneJson } from './machine'
 
 const accounts = ref<SavedAccount[]>([])
+/** Tokens whose removal is being written: a save in that moment must not bring them back. */
+const leaving = new Set<string>()
+
+const listToStore = () => cloneJson(accounts.value.filter(({ token }) => !leaving.has(token)))
 
 /** The accounts that the sign-in page offers, most recent first. */
 export const savedAccounts = readonly(accounts)
@@ -16,14 +20,20 @@ export async function loadSavedAccounts(): Promise<void> {
 
 export async function saveAccount(account: SavedAccount): Promise<void> {
   const others = accounts.value.filter(({ id, token }) => id !== account.id && token !== account.token)
-  accounts.value = [account, ...others]
-  await bridge().prefs.set({ accounts: cloneJson(accounts.value) })
+  // The platform may send null for either.
+  const shown = { ...account, nickname: account.nickname ?? '', avatar_url: account.avatar_url ?? '' }
+  accounts.value = [shown, ...others]
+  await bridge().prefs.set({ accounts: listToStore() })
 }
 
 export async function removeSavedAccount(token: string): Promise<void> {
-  const kept = () => accounts.value.filter((account) => account.token !== token)
-  const stored = await bridge().prefs.get()
-  await bridge().prefs.set({ accounts: cloneJson(kept()), ...(stored.token === token && { token: null }) })
-  // Taken again: an account may have been saved while the write ran.
-  accounts.value = kept()
+  leaving.add(token)
+  try {
+    const stored = await bridge().prefs.get()
+    await bridge().prefs.set({ accounts: listToStore(), ...(stored.token === token && { token: null }) })
+    // Taken again: an account may have been saved while the write ran.
+    accounts.value = accounts.value.filter((account) => account.token !== token)
+  } finally {
+    leaving.delete(token)
+  }
 }
