@@ -1,13 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { useAccount } from '../core/data'
+import { createApp } from 'vue'
+import { cachedRef, fetchResource, installDataLayer, resetAccountData, useAccount } from '../core/data'
 import { applyActiveRoomPush, clearActiveRoom, onActiveRoomRevoked, refreshActiveRoom } from './active-room'
 
 const refreshMe = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('../core/session', () => ({ refreshMe }))
 
+installDataLayer(createApp({}))
+
 const revoked = vi.fn()
 const seat = { id: 7, title: '旧名' }
 beforeEach(() => {
+  resetAccountData()
   revoked.mockReset()
   onActiveRoomRevoked(revoked)
   useAccount().currentActiveRoom = seat
@@ -40,4 +44,29 @@ test('a listener that was replaced takes nobody else away', () => {
   unregister()
   applyActiveRoomPush({ type: 'push.net.revoked', room_id: 7 })
   expect(revoked).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['a push', () => applyActiveRoomPush({ type: 'push.net.revoked', room_id: 7 })],
+  [
+    'an error',
+    () => {
+      refreshMe.mockImplementationOnce(async () => clearActiveRoom(7))
+      return refreshActiveRoom(7)
+    },
+  ],
+])('the cached room shows no seat after %s told that it is gone', async (_case, lose) => {
+  let room: object = { notice: '' }
+  for (const id of [7, 8]) await fetchResource('room-detail', async () => room, false, [id])
+  const cached = (id: number) => cachedRef('room-detail', () => null, [id]).value
+  room = {}
+  await lose()
+  await expect.poll(() => cached(7)).toEqual({})
+  expect(cached(8)).toEqual({ notice: '' })
+})
+
+test('a seat that went with its account is not revoked for the next one', async () => {
+  refreshMe.mockImplementationOnce(async () => resetAccountData())
+  await refreshActiveRoom(7)
+  expect(revoked).not.toHaveBeenCalled()
 })

@@ -1,7 +1,7 @@
 import type { ActiveRoom } from '@vostrala/api/records/session'
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { computed } from 'vue'
-import { useAccount } from '../core/data'
+import { accountEpoch, refreshRoomDetail, useAccount } from '../core/data'
 import { refreshMe } from '../core/session'
 
 const activeRoom = computed(() => useAccount().currentActiveRoom)
@@ -10,11 +10,14 @@ const activeRoom = computed(() => useAccount().currentActiveRoom)
 export const useActiveRoom = () => ({ activeRoom })
 
 export function setActiveRoom({ id, title }: ActiveRoom): void {
+  useAccount().seatChanges += 1
   useAccount().currentActiveRoom = { id, title }
 }
 
 /** With a room id, only that room is cleared: the user may be in another one by now. */
 export function clearActiveRoom(roomId?: number): void {
+  // Also when there is nothing to clear: a `/me` on its way may name the room of a cancelled entry.
+  useAccount().seatChanges += 1
   if (roomId === undefined || activeRoom.value?.id === roomId) useAccount().currentActiveRoom = null
 }
 
@@ -33,6 +36,8 @@ export function onActiveRoomRevoked(callback: (roomId: number) => void): () => v
 
 export function applyActiveRoomPush({ type, room_id, status, title }: ServerFrame): void {
   const roomId = Number(room_id)
+  // The cached room still shows the user seated, and its page would ask for a lease instead of joining.
+  if (type === 'push.net.revoked') void refreshRoomDetail(roomId)
   if (activeRoom.value?.id !== roomId) return
   if (type === 'push.net.revoked' || (type === 'push.room.state' && status === 'closed')) {
     clearActiveRoom()
@@ -49,10 +54,13 @@ export const isRoomGoneError = (error: unknown): boolean =>
 /** Asks the server after an error that says the room may be gone. */
 export async function refreshActiveRoom(roomId: number): Promise<void> {
   if (activeRoom.value?.id !== roomId) return
+  const epoch = accountEpoch.value
   try {
     await refreshMe()
   } catch {
     return
   }
-  if (activeRoom.value?.id !== roomId) revoked?.(roomId)
+  if (epoch !== accountEpoch.value || activeRoom.value?.id === roomId) return
+  void refreshRoomDetail(roomId)
+  revoked?.(roomId)
 }

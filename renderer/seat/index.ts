@@ -1,12 +1,61 @@
+/**
+ * The room that the user is in, and its network. An entry runs inside `beginJoinAttempt`: the join call,
+ * `setActiveRoom`, `requestRoomLease`, then `enterReady` of `useOverlay`. The lease renews itself until `leave`.
+ */
 export {
   applyActiveRoomPush,
+  canEnterRoom,
+  clearActiveRoom,
   isRoomGoneError,
   onActiveRoomRevoked,
   refreshActiveRoom,
+  setActiveRoom,
   useActiveRoom,
 } from './active-room'
-export * from './later'
-export { acceptPushedQuality, startNetQualityLoop } from './net-quality'
-export { startNetSampleLoop } from './net-sample'
-export { publicOverlayState, useOverlay } from './overlay-client'
+export {
+  beginJoinAttempt,
+  cancelJoinAttempt,
+  cancelledJoinRoomId,
+  clearCancelledJoin,
+  currentJoinAttempt,
+  exitingRoom,
+  joinCancelled,
+  type JoinAttempt,
+} from './join-attempt'
+export { renewRoomLeaseNow } from './lease-renewal'
+export type { LeaveOutcome } from './leave-network'
+export {
+  acceptPushedQuality,
+  chooseQualityAnchor,
+  findNetQualityRow,
+  loadRoomNetQuality,
+  startNetQualityLoop,
+} from './net-quality'
+export { setRoomQualitySample, startNetSampleLoop, type RoomQualitySample } from './net-sample'
+export { flushNetTrace } from './net-traces'
+export {
+  applyHostRelayToggle,
+  setRoomCustomArgs,
+  setRoomForceRelay,
+  setRoomLatencyFirst,
+  setRoomTransportProto,
+} from './network-choices'
+export {
+  networkCustomArgs,
+  networkForceRelay,
+  networkLatencyFirst,
+  networkTransportProto,
+} from './network-preferences'
+export { useOverlay } from './overlay-client'
+export { isRoomConnected, publicOverlayState } from './overlay-state'
+export { effectiveForceRelay, markOverlayHost, requestRoomLease } from './overlay-target'
 export { overlayPhaseText, rungLabel } from './overlay-text'
+export {
+  emptyPointsForm,
+  loadPointsRange,
+  parsePointsRange,
+  pointsRangeForm,
+  pointsRangeLabel,
+  savePointsRange,
+  type PointsForm,
+} from './points-range'

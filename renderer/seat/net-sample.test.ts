@@ -8,7 +8,11 @@ const refreshMe = vi.hoisted(() => vi.fn(async () => {}))
 const overlay = vi.hoisted(() => ({ value: {} as OverlayState }))
 vi.mock('../core/api/room-network', () => ({ reportRoomNet }))
 vi.mock('../core/session', async (original) => ({ ...(await original<object>()), refreshMe }))
-vi.mock('./overlay-client', () => ({ publicOverlayState: overlay }))
+vi.mock('./overlay-state', async (original) => ({
+  ...(await original<object>()),
+  publicOverlayState: overlay,
+}))
+vi.mock('./lease-renewal', () => ({ renewRoomLeaseNow: () => {} }))
 
 let resume = () => {}
 

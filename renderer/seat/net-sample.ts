@@ -1,8 +1,8 @@
 import { reportRoomNet } from '../core/api/room-network'
 import { bridge } from '../core/bridge'
 import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from './active-room'
-import { renewRoomLeaseNow } from './later'
-import { publicOverlayState } from './overlay-client'
+import { renewRoomLeaseNow } from './lease-renewal'
+import { isRoomConnected, publicOverlayState } from './overlay-state'
 
 const SAMPLE_MS = 20_000
 
@@ -27,9 +27,8 @@ export function setRoomQualitySample(sample: RoomQualitySample | null): void {
 export async function sendRoomNetSample(): Promise<void> {
   const room = useActiveRoom().activeRoom.value
   if (!room) return
-  const { roomId, phase, virtualIp } = publicOverlayState.value
-  const connected = roomId === String(room.id) && (phase === 'online' || phase === 'degraded')
-  const up = connected && virtualIp ? virtualIp : ''
+  const state = publicOverlayState.value
+  const up = isRoomConnected(state, room.id) ? state.virtualIp! : ''
   const quality = up && latestRoomQualitySample?.roomId === room.id ? latestRoomQualitySample : null
   try {
     await reportRoomNet(room.id, {

@@ -18,3 +18,10 @@ export function writeAccountPref(userId: number | null | undefined, key: string,
     // A full or forbidden storage costs the choice its memory, nothing else.
   }
 }
+
+/** The remembered choice while it is still on offer, else the fallback, else the first option. */
+export const pickOption = (
+  options: readonly string[],
+  fallback?: string | null,
+  stored?: string | null,
+): string => [stored, fallback].find((choice) => choice && options.includes(choice)) ?? options[0] ?? ''

@@ -11,6 +11,8 @@ const useStore = defineStore('account', () => {
   const stewardClubs = ref<StaffClub[]>([])
   /** The room that the server says this user is in. */
   const currentActiveRoom = ref<ActiveRoom | null>(null)
+  /** How often this page has set or cleared that room; a `/me` asked at another count may be out of date. */
+  const seatChanges = ref(0)
 
   function clear() {
     currentUser.value = null
@@ -19,7 +21,7 @@ const useStore = defineStore('account', () => {
     stewardClubs.value = []
     currentActiveRoom.value = null
   }
-  return { currentUser, myClubs, agentClubs, stewardClubs, currentActiveRoom, clear }
+  return { currentUser, myClubs, agentClubs, stewardClubs, currentActiveRoom, seatChanges, clear }
 })
 
 /** The `account` store: what `/me` says about the signed-in user. Works inside and outside components. */

@@ -1,13 +1,19 @@
 /** The page's data layer: server data by account, its refresh rules, and the feature flags. */
 export { accountEpoch, onAccountReset } from './account-epoch'
 export { isClubStaff, useAccount } from './account-store'
-export { readAccountPref, writeAccountPref } from './account-prefs'
+export { pickOption, readAccountPref, writeAccountPref } from './account-prefs'
 export { installDataLayer, queryCache, resetAccountData } from './cache'
 export { featureAllowsPath, featureFlags, startFeatureFlags } from './feature-flags'
 export { useFeedback } from './feedback-store'
 export { applyClubOnlineCounts } from './online-counts'
 export { notifyResourceChange, onResourceChange } from './resource-changes'
 export { accountKey, type ChangeDomain, type ResourceName } from './resource-names'
-export { refreshClubRoomDetails, refreshLobbyRooms, refreshResources, type LobbyChange } from './refresh'
+export {
+  refreshClubRoomDetails,
+  refreshLobbyRooms,
+  refreshResources,
+  refreshRoomDetail,
+  type LobbyChange,
+} from './refresh'
 export { storeContainer } from './store-container'
 export { cachedRef, fetchResource, useResource, type Resource } from './use-resource'

@@ -41,6 +41,9 @@ export async function refreshResources(names: readonly string[] | null, onlyStal
   await Promise.allSettled([flags, refreshEntries(entries, onlyStale)])
 }
 
+export const refreshRoomDetail = (roomId: number): Promise<void> =>
+  refreshEntries(entriesOf('room-detail').filter(({ key }) => key[3] === roomId))
+
 /** Refreshes the cached details of the club's rooms. */
 export async function refreshClubRoomDetails(clubId: number): Promise<void> {
   const ofClub = (entry: UseQueryEntry) =>

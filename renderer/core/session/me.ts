@@ -38,6 +38,12 @@ export function applyMe(me: MeResponse): void {
 export async function refreshMe(): Promise<void> {
   const onlineId = getClientOnlineId()
   if (!onlineId) return
+  const account = useAccount()
+  const { seatChanges } = account
   const me = await fetchMe()
-  if (getClientOnlineId() === onlineId) applyMe(me)
+  if (getClientOnlineId() !== onlineId) return
+  if (account.seatChanges === seatChanges) return applyMe(me)
+  // The user joined or left meanwhile, and this answer may be from before that.
+  applyMe({ ...me, active_room: account.currentActiveRoom })
+  await refreshMe()
 }

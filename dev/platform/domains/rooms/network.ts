@@ -1,14 +1,14 @@
 import { createHash } from 'node:crypto'
 import type { LadderRung, NetQualityRows, RoomNetLease } from '@vostrala/api/records/net'
 import type { Call } from '../../http/call'
-import { refuse } from '../../http/refusal'
+import { refuse, refuseField } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
 import { MINUTE } from '../../world/clock'
 import type { User } from '../../world/people'
 import type { Room, Seat } from '../../world/rooms'
 import { teammateOf, type NetworkPeer } from '../../world/teammates'
-import { memberIds, seatedRoom } from './lookup'
+import { findRoom, memberIds, seatedRoom, seatOf } from './lookup'
 import type { RoomPushes } from './pushes'
 
 /** What can build our networks, the one to prefer first. */
@@ -17,6 +17,7 @@ const BACKENDS = ['zivevu', 'mock']
 /** Who answers in the networks on which clients test themselves. */
 export const TEST_PEER = '10.126.127.1'
 const LEASE_LIFE = 10 * MINUTE
+const MOST_EVENTS = 50
 
 function ladder(forced: boolean): LadderRung[] {
   const relays: LadderRung[] = [
@@ -88,6 +89,20 @@ function measure(peers: unknown): Seat['quality'] {
   }
 }
 
+function isTraceEvent(event: unknown): boolean {
+  const { kind, at, data, ...rest } = Object(event) as Record<string, unknown>
+  const isTime = typeof at === 'string' && Number.isFinite(Date.parse(at))
+  return typeof kind === 'string' && isTime && data instanceof Object && Object.keys(rest).length === 0
+}
+
+function demandJoinReport(call: Call): void {
+  if (!['online', 'failed'].includes(call.text('outcome'))) refuseField('outcome', '连接结果无效')
+  for (const name of ['provider', 'rung_name', 'error_class', 'backend_version', 'platform'])
+    if (typeof call.body[name] !== 'string') refuseField(name, '缺少上报内容')
+  for (const name of ['rung', 'elapsed_ms'])
+    if (!Number.isInteger(call.body[name])) refuseField(name, '需要整数')
+}
+
 export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes) {
   api.signedIn('POST /rooms/{id}/net/lease', (call, user) => {
     const provider = demandBackend(call)
@@ -102,6 +117,7 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
 
   api.signedIn('POST /rooms/{id}/net/report', (call, user) => {
     const { room, seat } = seatedRoom(world, call.id(), user)
+    if (call.text('kind') === 'join') demandJoinReport(call)
     const sample = call.body.sample as { virtual_ip?: unknown } | undefined
     const address = sample?.virtual_ip
     if (typeof address === 'string' && address && address !== seat.virtual_ip) {
@@ -111,7 +127,15 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
     return {}
   })
 
-  api.signedIn('POST /rooms/{id}/net/events', () => undefined)
+  api.signedIn('POST /rooms/{id}/net/events', (call, user) => {
+    const room = findRoom(world, call.id())
+    // The last traces of a stay come after it has ended.
+    const wasHere = seatOf(room, user.id) || room.departures.some(({ user_id }) => user_id === user.id)
+    if (!wasHere) refuse(403, 'not_in_room', '你不在这个房间里')
+    const { events } = call.body
+    if (!Array.isArray(events) || events.length > MOST_EVENTS || !events.every(isTraceEvent))
+      refuseField('events', '网络事件不合法')
+  })
 
   api.signedIn('GET /rooms/{id}/net/quality', (call, user) =>
     qualityRows(seatedRoom(world, call.id(), user).room),

@@ -1,0 +1,64 @@
+import type { RoomNetLease } from '@vostrala/api/records/net'
+import { effectScope, watch } from 'vue'
+import type { OverlayState } from '../../bridge'
+import { bridge } from '../core/bridge'
+import { nextTargetGeneration } from './generations'
+import { joinCancelled } from './join-attempt'
+import { scheduleLeaseRenewal } from './lease-renewal'
+import { isRoomConnected, mirror, publicOverlayState } from './overlay-state'
+import { buildOverlayTarget, effectiveForceRelay, roomNetChoice } from './overlay-target'
+
+const READY_LIMIT_MS = 120_000
+
+async function sendTarget(roomId: number, lease: RoomNetLease, retry: boolean, generation: AbortSignal) {
+  roomNetChoice.value = { roomId: String(roomId), forceRelay: effectiveForceRelay(roomId) }
+  const target = buildOverlayTarget(roomId, lease)
+  const { overlay } = bridge()
+  const state = await (retry ? overlay.want(target, true) : overlay.want(target))
+  if (generation.aborted) throw joinCancelled()
+  mirror().state = state
+  scheduleLeaseRenewal(roomId, lease)
+}
+
+/** Asks for the room's network and keeps its lease renewed. `retry` restarts one that the main process gave up on. */
+export const enter = (roomId: number, lease: RoomNetLease, retry = false): Promise<void> =>
+  sendTarget(roomId, lease, retry, nextTargetGeneration())
+
+/** Enters, and waits until the network is up, has failed, takes too long or is no longer wanted. */
+export async function enterReady(roomId: number, lease: RoomNetLease, signal?: AbortSignal): Promise<void> {
+  signal?.throwIfAborted()
+  const before = mirror().state
+  const retry = before.roomId === String(roomId) && before.errorClass === 'status_recovery_exhausted'
+  const generation = nextTargetGeneration()
+  const stops: (() => void)[] = []
+
+  const outcome = new Promise<void>((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error('进入房间超时，请稍后再试')), READY_LIMIT_MS)
+    const cancel = () => reject(joinCancelled())
+    for (const source of [generation, signal]) {
+      source?.addEventListener('abort', cancel)
+      stops.push(() => source?.removeEventListener('abort', cancel))
+    }
+
+    // Until `want` has answered, the state is that of the try before, whose failure must not end this one.
+    let answered = false
+    function judge(state: OverlayState) {
+      if (!answered || state.roomId !== String(roomId)) return
+      if (isRoomConnected(state, roomId)) resolve()
+      else if (state.phase === 'failed') reject(new Error(state.error || '进入房间失败'))
+    }
+    // Detached: the entry goes on when the view that started it is gone.
+    const scope = effectScope(true)
+    scope.run(() => watch(publicOverlayState, judge, { flush: 'sync' }))
+    stops.push(
+      () => clearTimeout(timer),
+      () => scope.stop(),
+    )
+
+    sendTarget(roomId, lease, retry, generation).then(() => {
+      answered = true
+      judge(publicOverlayState.value)
+    }, reject)
+  })
+  await outcome.finally(() => stops.forEach((stop) => stop()))
+}

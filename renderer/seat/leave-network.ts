@@ -1,0 +1,53 @@
+import { bridge } from '../core/bridge'
+import { captureException } from '../core/errors'
+import { nextTargetGeneration } from './generations'
+import { cancelJoinAttempt } from './join-attempt'
+import { mirror } from './overlay-state'
+import { roomNetChoice } from './overlay-target'
+
+/**
+ * stopped: the network is down. nothing-to-stop: the network is another room's, so an exit from this one can go on.
+ * superseded: a newer `enter` or `leave`, or another account, has taken over.
+ */
+export type LeaveOutcome = 'stopped' | 'nothing-to-stop' | 'superseded'
+
+let leaving: { generation: AbortSignal; outcome: Promise<LeaveOutcome> } | null = null
+
+async function stopNetwork(roomId: number | undefined, generation: AbortSignal): Promise<LeaveOutcome> {
+  const { overlay } = bridge()
+  try {
+    const state = await (roomId === undefined ? overlay.leave() : overlay.leave(String(roomId)))
+    if (generation.aborted) return 'superseded'
+    if (!state) return 'nothing-to-stop'
+    mirror().state = state
+    return 'stopped'
+  } catch (error) {
+    if (generation.aborted) return 'superseded'
+    throw error
+  }
+}
+
+/** Takes this machine out of the room's network, or out of any without a room id. Throws when it can't be stopped. */
+export async function leave(roomId?: number): Promise<LeaveOutcome> {
+  // The choice knows the room from the moment it is entered, the mirror only once the main process has answered.
+  const networkRoom = roomNetChoice.value?.roomId ?? mirror().state.roomId
+  if (roomId !== undefined && networkRoom && networkRoom !== String(roomId)) return 'nothing-to-stop'
+  if (leaving && !leaving.generation.aborted) return leaving.outcome
+
+  const generation = nextTargetGeneration()
+  void cancelJoinAttempt(roomId)
+  roomNetChoice.value = null
+  const outcome = stopNetwork(roomId, generation).finally(() => {
+    if (leaving?.generation === generation) leaving = null
+  })
+  leaving = { generation, outcome }
+  return outcome
+}
+
+export async function leaveInBackground(roomId?: number): Promise<void> {
+  try {
+    await leave(roomId)
+  } catch (error) {
+    captureException(error, 'renderer:overlay:leave')
+  }
+}

@@ -1,0 +1,75 @@
+import type { NetTraceEvent } from '@vostrala/api/records/net'
+import type { OverlayJoinReport, OverlayTrace } from '../../bridge'
+import { reportRoomNet, reportRoomNetEvents } from '../core/api/room-network'
+import { accountEpoch, onAccountReset, useAccount } from '../core/data'
+
+/** For each room; beyond it the oldest are dropped. */
+const MOST_WAITING = 200
+const BATCH_SIZE = 50
+const FLUSH_MS = 2000
+const RETRY_MS = 30_000
+
+const waiting = new Map<string, NetTraceEvent[]>()
+let timer: ReturnType<typeof setTimeout> | undefined
+let flushing: Promise<void> | undefined
+
+onAccountReset(() => {
+  waiting.clear()
+  clearTimeout(timer)
+  timer = flushing = undefined
+})
+
+function armFlush(delayMs: number): void {
+  timer ??= setTimeout(() => {
+    timer = undefined
+    void flushNetTrace()
+  }, delayMs)
+}
+
+export function enqueueNetTrace({ roomId, kind, at, data }: OverlayTrace): void {
+  // A sign-out takes the network down, and the traces of that come when nobody is left to send them.
+  if (!useAccount().currentUser) return
+  waiting.set(roomId, [...(waiting.get(roomId) ?? []), { kind, at, data }].slice(-MOST_WAITING))
+  armFlush(FLUSH_MS)
+}
+
+async function sendRoom(roomId: string, epoch: number): Promise<void> {
+  while (epoch === accountEpoch.value && waiting.has(roomId)) {
+    const batch = waiting.get(roomId)!.slice(0, BATCH_SIZE)
+    await reportRoomNetEvents(Number(roomId), batch)
+    // Not by position: meanwhile the limit may have dropped some of the batch.
+    const rest = waiting.get(roomId)?.filter((event) => !batch.includes(event))
+    if (rest?.length) waiting.set(roomId, rest)
+    else waiting.delete(roomId)
+  }
+}
+
+async function sendAll(): Promise<void> {
+  const epoch = accountEpoch.value
+  let failed = false
+  for (const roomId of Array.from(waiting.keys())) await sendRoom(roomId, epoch).catch(() => (failed = true))
+  if (epoch === accountEpoch.value && waiting.size > 0) armFlush(failed ? RETRY_MS : FLUSH_MS)
+}
+
+/** Sends what has been traced so far. Never fails: what the server refuses waits for the next time. */
+export function flushNetTrace(): Promise<void> {
+  if (flushing) return flushing
+  const flush = sendAll().finally(() => {
+    if (flushing === flush) flushing = undefined
+  })
+  return (flushing = flush)
+}
+
+/** Tells the server how an entry into the network ended; a report that it refuses is lost. */
+export function reportJoin(report: OverlayJoinReport): void {
+  reportRoomNet(Number(report.roomId), {
+    kind: 'join',
+    provider: report.provider,
+    outcome: report.outcome,
+    rung: report.rung,
+    rung_name: report.rungName,
+    elapsed_ms: report.elapsedMs,
+    error_class: report.errorClass,
+    diagnostics: report.diagnostics,
+  }).catch(() => {})
+}

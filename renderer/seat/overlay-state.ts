@@ -1,0 +1,38 @@
+import { defineStore } from 'pinia'
+import { computed, shallowRef } from 'vue'
+import { initialOverlayState, type OverlayFinding, type OverlayState } from '../../bridge'
+import { storeContainer } from '../core/data'
+import { diagnosticsVisible } from '../core/diagnostics-mode'
+
+const useStore = defineStore('overlay', () => ({ state: shallowRef<OverlayState>(initialOverlayState) }))
+
+/** The last state that the main process told. Views read `publicOverlayState` instead. */
+export const mirror = () => useStore(storeContainer)
+
+function failureText({ phase, errorClass }: OverlayState): string | null {
+  if (phase !== 'failed') return null
+  return errorClass === 'status_recovery_exhausted'
+    ? '暂时无法恢复连接，请点击重试；仍失败请重启客户端或联系客服'
+    : '连接失败，请重试；多次失败请联系客服'
+}
+
+/** What the user can do something about. */
+const isForUser = ({ code, fixable }: OverlayFinding) =>
+  ['needs_system_approval', 'core_spawn_blocked'].includes(code) ||
+  (fixable && ['helper_unavailable', 'backend_missing'].includes(code))
+
+/** The room's network as users see it: in their words, without what only helps those who search for a fault. */
+export const publicOverlayState = computed<OverlayState>(() => {
+  const { state } = mirror()
+  if (diagnosticsVisible.value) return state
+  return {
+    ...state,
+    error: failureText(state),
+    diagnostics: state.diagnostics.filter(isForUser),
+    commands: null,
+  }
+})
+
+/** Whether games can use this room's network now. */
+export const isRoomConnected = ({ roomId, phase, virtualIp }: OverlayState, room: number): boolean =>
+  roomId === String(room) && (phase === 'online' || phase === 'degraded') && Boolean(virtualIp)
