@@ -137,14 +137,13 @@ test('a system that goes down gets the same goodbye, once, and the sign-in is ke
 
 /** A window of the client that isn't the main one, with a script before its page. */
 async function openSideWindow(name: string, preload: string) {
-  const file = path.join(client.folder, `${name}.html`)
-  await writeFile(file, '<!doctype html>')
+  const file = path.resolve('out/renderer/voice-widget/index.html')
   await client.evaluate(
-    ({ BrowserWindow }, { file, preload }) =>
-      new BrowserWindow({ webPreferences: { preload } }).loadFile(file),
-    { file, preload },
+    ({ BrowserWindow }, { file, preload, name }) =>
+      new BrowserWindow({ webPreferences: { preload } }).loadFile(file, { hash: name }),
+    { file, preload, name },
   )
-  return client.page(`${name}.html`)
+  return client.page(`#${name}`)
 }
 
 test('a page outside the main window gets every refusal, as the plain sentence', async () => {

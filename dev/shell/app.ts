@@ -12,6 +12,7 @@ import { complete } from './missing'
 import { ensureFolder, standardPath } from './paths'
 import { record } from './record'
 import { settings } from './settings'
+import { defaultUserAgent } from './user-agent'
 import { windows } from './windows'
 
 type Supported = Pick<
@@ -40,6 +41,7 @@ type Supported = Pick<
   | 'getAppMetrics'
   | 'isPackaged'
   | 'name'
+  | 'userAgentFallback'
 >
 
 function readPackage(folder: string) {
@@ -55,6 +57,7 @@ class App extends EventEmitter implements Supported {
   name: string
   private readonly version: string
   private readonly folders = new Map<string, string>()
+  private userAgent = ''
   private readyState = false
   private readonly ready = new Promise<void>((resolve) => this.once('ready', () => resolve()))
   private phase: 'running' | 'quitting' | 'gone' = 'running'
@@ -157,6 +160,12 @@ class App extends EventEmitter implements Supported {
   setName(name: string) {
     this.name = name
   }
+  get userAgentFallback() {
+    return this.userAgent || defaultUserAgent(this.name, this.version)
+  }
+  set userAgentFallback(userAgent: string) {
+    this.userAgent = userAgent
+  }
   getVersion = () => this.version
   getAppPath = () => this.folder
   getLocale = () => 'zh-CN'
@@ -193,7 +202,8 @@ class App extends EventEmitter implements Supported {
     this.releaseLock = null
   }
 
-  setAsDefaultProtocolClient(scheme: string) {
+  setAsDefaultProtocolClient(scheme: string, program = process.execPath, args: string[] = []) {
+    record.schemeCommands.set(scheme, [program, ...args])
     record.schemeOwners.set(scheme, this.name)
     return true
   }

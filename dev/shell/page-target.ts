@@ -160,6 +160,7 @@ export async function openPage(
     line.send('Runtime.addBinding', { name: sendName, executionContextName: bridgeWorld }),
     line.send('Page.addScriptToEvaluateOnNewDocument', { source: runtime.page }),
     line.send('Page.addScriptToEvaluateOnNewDocument', { source: bridge, worldName: bridgeWorld }),
+    line.send('Emulation.setUserAgentOverride', { userAgent: options.session.getUserAgent() }),
     ...appearance(line, options),
     line.send('Runtime.runIfWaitingForDebugger'),
   ]

@@ -50,7 +50,12 @@ export const answers: Answers = {
       userGesture: true,
     } as unknown as Parameters<DisplayMediaHandler>[0]
     return new Promise((resolve) =>
-      handler(request, (streams) => resolve(streams?.video ? { audio: Boolean(streams.audio) } : null)),
+      handler(request, (streams) => {
+        resolve(streams?.video ? { audio: Boolean(streams.audio) } : null)
+        // Only null is a refusal. The page is refused all the same, and whoever answered gets the error.
+        if (streams !== null && video && !streams.video)
+          throw new TypeError('Video was requested, but no video stream was provided')
+      }),
     )
   },
 }

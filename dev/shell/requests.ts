@@ -19,7 +19,9 @@ export async function watchRequests({ browser }: Browser) {
     { urlPattern: `*${keyQuestionPath}*` },
     ...allSessions().flatMap(({ protocol, webRequest }) => [
       ...[...protocol.handlers.keys()].map((scheme) => ({ urlPattern: `${scheme}:*` })),
-      ...webRequest.beforeSend.urls().map((urlPattern) => ({ urlPattern })),
+      ...[...webRequest.beforeRequest.urls(), ...webRequest.beforeSend.urls()].map((urlPattern) => ({
+        urlPattern,
+      })),
     ]),
   ]
   const enable = () => browser.send('Fetch.enable', { patterns: patterns() })
@@ -51,6 +53,15 @@ export async function watchRequests({ browser }: Browser) {
     if (url.pathname === keyQuestionPath)
       return fulfil(paused, frame && keepsKey(frame, url) ? 'keep' : 'pass')
 
+    if (resourceType === 'Document') {
+      // A document without a frame of ours belongs to a window that a page tried to open.
+      if (!frame) return refuse(paused)
+      if (!frame.contents.gate.allows(frame, request.url, Boolean(paused.redirectedRequestId)))
+        return refuse(paused)
+    }
+    if (await own.webRequest.cancels(facts(paused, frame)))
+      return browser.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+
     const handler = own.protocol.handlers.get(url.protocol.slice(0, -1))
     if (handler) {
       const response = await handler(
@@ -61,13 +72,7 @@ export async function watchRequests({ browser }: Browser) {
       return fulfil(paused, body, { status: response.status, headers })
     }
 
-    if (resourceType === 'Document') {
-      // A document without a frame of ours belongs to a window that a page tried to open.
-      if (!frame) return refuse(paused)
-      if (!frame.contents.gate.allows(frame, request.url, Boolean(paused.redirectedRequestId)))
-        return refuse(paused)
-      if (url.protocol === 'file:') return openFile(paused, frame, own)
-    }
+    if (frame && resourceType === 'Document' && url.protocol === 'file:') return openFile(paused, frame, own)
     const headers = await askBeforeSend(paused, own)
     return browser.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) })
   }

@@ -57,7 +57,7 @@ export class Session extends EventEmitter implements Supported {
   }
 
   fetch(input: string | Request, init?: RequestInit) {
-    return shellFetch(this.protocol, input, init)
+    return shellFetch(this, input, init)
   }
 
   async resolveProxy() {
@@ -67,7 +67,7 @@ export class Session extends EventEmitter implements Supported {
     return this.partition === '' || this.partition.startsWith('persist:')
   }
   getUserAgent() {
-    return `Mozilla/5.0 ${app.getName()}/${app.getVersion()}`
+    return app.userAgentFallback
   }
 }
 

@@ -230,7 +230,7 @@ test('session rules act: the policy on a file page, headers on the way out, pict
       ({ url }) =>
         new Response(new Uint8Array(picture), { headers: { 'content-type': 'image/png', 'x-url': url } }),
     )
-    await window.loadFile(`${window.webContents.getURL().slice(7)}`)
+    await window.loadURL(window.webContents.getURL())
     const seen = await window.webContents.executeJavaScript(`(async () => {
       const script = document.createElement('script')
       script.textContent = 'window.inline = true'
@@ -269,7 +269,12 @@ test('the main process decides on microphone, camera, notifications and screen c
     )
     own.setDisplayMediaRequestHandler(({ frame, audioRequested }, callback) => {
       asked.push(['screen', frame === webContents.mainFrame, audioRequested])
-      callback({ video: { id: 'screen:1:0', name: '' } })
+      if (audioRequested) return callback({ video: { id: 'screen:1:0', name: '' } })
+      try {
+        callback({})
+      } catch (error) {
+        asked.push((error as Error).name)
+      }
     })
     const kinds = (call: string) =>
       webContents.executeJavaScript(
@@ -281,6 +286,7 @@ test('the main process decides on microphone, camera, notifications and screen c
       await kinds('getUserMedia({ audio: true })'),
       await kinds('getUserMedia({ audio: true, video: true })'),
       await kinds('getDisplayMedia({ video: true, audio: true })'),
+      await kinds('getDisplayMedia({ video: true })'),
       await webContents.executeJavaScript('Notification.requestPermission()', true),
       await webContents.executeJavaScript(`Promise.all(['microphone', 'camera'].map((name) =>
         navigator.permissions.query({ name }).then(({ state }) => state)))`),
@@ -290,12 +296,22 @@ test('the main process decides on microphone, camera, notifications and screen c
     own.setDisplayMediaRequestHandler(null)
     return { asked, answers }
   })
-  expect(result.answers).toEqual(['audio', 'NotAllowedError', 'video', 'denied', ['granted', 'denied']])
+  expect(result.answers).toEqual([
+    'audio',
+    'NotAllowedError',
+    'video',
+    'NotAllowedError',
+    'denied',
+    ['granted', 'denied'],
+  ])
   expect(result.asked).toEqual([
     ['media', ['audio'], true],
     ['media', ['audio', 'video'], true],
     ['display-capture', null, true],
     ['screen', true, true],
+    ['display-capture', null, true],
+    ['screen', true, false],
+    'TypeError',
     ['notifications', null, true],
   ])
 })

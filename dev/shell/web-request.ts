@@ -3,6 +3,7 @@ import { complete } from './missing'
 import { rulesChanged } from './rules'
 
 type Listener<Details, Reply> = (details: Details, callback: (reply: Reply) => void) => void
+type RequestListener = Listener<Electron.OnBeforeRequestListenerDetails, Electron.CallbackResponse>
 type SendListener = Listener<Electron.OnBeforeSendHeadersListenerDetails, Electron.BeforeSendResponse>
 type ReceiveListener = Listener<Electron.OnHeadersReceivedListenerDetails, Electron.HeadersReceivedResponse>
 
@@ -29,13 +30,29 @@ function matches(pattern: string, url: string) {
   return new RegExp(`^${parts.join('.*')}$`, 's').test(url)
 }
 
+export type SessionWebRequest = ReturnType<typeof createWebRequest>
+
 export function createWebRequest() {
+  const beforeRequest = createRule<RequestListener>()
   const beforeSend = createRule<SendListener>()
   const received = createRule<ReceiveListener>()
   const webRequest = complete('session.webRequest', {
+    onBeforeRequest: beforeRequest.set as WebRequest['onBeforeRequest'],
     onBeforeSendHeaders: beforeSend.set as WebRequest['onBeforeSendHeaders'],
     /** Asked for documents alone: there headers like the content policy act. */
     onHeadersReceived: received.set as WebRequest['onHeadersReceived'],
-  } satisfies Pick<WebRequest, 'onBeforeSendHeaders' | 'onHeadersReceived'>)
-  return Object.assign(webRequest, { beforeSend, received })
+  } satisfies Pick<WebRequest, 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived'>)
+
+  /** Whether the session's rule stops a request before it starts. */
+  async function cancels(request: Omit<Electron.OnBeforeRequestListenerDetails, 'uploadData'>) {
+    const listener = beforeRequest.for(request.url)
+    if (!listener) return false
+    const { cancel = false, redirectURL } = await new Promise<Electron.CallbackResponse>((resolve) =>
+      listener({ ...request, uploadData: [] }, resolve),
+    )
+    if (redirectURL) throw new Error("The stand-in shell can't redirect a request: add it in dev/shell")
+    return cancel
+  }
+
+  return Object.assign(webRequest, { beforeRequest, beforeSend, received, cancels })
 }

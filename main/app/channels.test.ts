@@ -43,11 +43,12 @@ describe('senders', () => {
     handle: (channel, handler) => registry.handle(channel, { ...handler, read: undefined, run } as never),
     on: (channel, handler) => registry.on(channel, { ...handler, read: undefined, run }),
   }))
+  const ours = senderNames.filter((name) => name !== 'foreign frame in main' && name !== 'gone frame of main')
   const admitted: Record<SenderRule, typeof senderNames> = {
-    anyone: senderNames,
-    window: senderNames.filter((name) => name !== 'windowless'),
+    anyone: ours,
+    window: ours.filter((name) => name !== 'windowless'),
     'window-frame': ['main', 'other', 'widget'],
-    'main-window': ['main', 'frame in main', 'gone frame of main'],
+    'main-window': ['main', 'frame in main'],
     'main-frame': ['main'],
     'voice-widget': ['widget'],
   }

@@ -8,6 +8,7 @@ import { createIpcRegistry } from '../ipc/registry'
 import { findDeepLink, registerUrlSchemeClient } from '../links'
 import { clientIcon, clientResources } from '../runtime/paths'
 import type { RuntimeKind } from '../runtime/profile'
+import { isAppPageUrl } from '../runtime/url-policy'
 import { installSessionHooks } from '../session'
 import { serveChannels } from './channels'
 import { installAppMenu } from './menu'
@@ -83,7 +84,7 @@ export async function onAppReady(services: Services, { errors, resetBounds, prep
   introduceClient(kind)
   preferences.applyUpdateChannelSwitch(argv, env)
   setSessionRules(services)
-  registerUrlSchemeClient(app, { isDefaultApp: defaultApp, execPath, argv })
+  registerUrlSchemeClient(app, { isDefaultApp: defaultApp, execPath })
   configureErrorReports(errors, services)
 
   const registry = createIpcRegistry(electron.ipcMain, {
@@ -91,6 +92,7 @@ export async function onAppReady(services: Services, { errors, resetBounds, prep
     mainWindow: windows.getMainWindow,
     voiceWidget: voiceWidget.getWindow,
     all: () => BrowserWindow.getAllWindows(),
+    isAppPage: (url) => isAppPageUrl(services.profile(), url),
   })
   const menu = installAppMenu({
     Menu: electron.Menu,

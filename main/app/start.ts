@@ -11,6 +11,7 @@ import {
   runtimeAppName,
   type RuntimeProfile,
 } from '../runtime/profile'
+import { pinUserAgent } from '../session'
 import { installQuitPath } from './quit'
 import { onAppReady } from './ready'
 import { createServices } from './services'
@@ -28,6 +29,7 @@ function guardStdStreams() {
 function takeName({ kind, rendererUrl }: RuntimeProfile) {
   const name = runtimeAppName(kind)
   app.setName(name)
+  pinUserAgent(app)
   if (!app.commandLine.hasSwitch('user-data-dir'))
     app.setPath('userData', path.join(app.getPath('appData'), name))
   const pages = rendererUrl ?? 'file://out/renderer'

@@ -29,22 +29,22 @@ function captureWith(audioSupported = true) {
 test('the chosen window is granted once, and only to the main frame, for half a minute', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const { capture, request } = captureWith()
-  expect(await request()).toEqual({})
+  expect(await request()).toBeNull()
 
   await capture.armMatchCaptureSource(game.id, true)
   expect(await request(mainFrame, true)).toEqual({ video: game, audio: 'loopback' })
-  expect(await request()).toEqual({})
+  expect(await request()).toBeNull()
 
   await capture.armMatchCaptureSource(game.id, false)
-  expect(await request({})).toEqual({})
+  expect(await request({})).toBeNull()
   await capture.armMatchCaptureSource(game.id, false)
-  expect(await request(mainFrame, true)).toEqual({})
+  expect(await request(mainFrame, true)).toBeNull()
   await capture.armMatchCaptureSource(game.id, false)
   now = 30_001
-  expect([capture.isMatchCaptureArmed(), await request()]).toEqual([false, {}])
+  expect([capture.isMatchCaptureArmed(), await request()]).toEqual([false, null])
   await capture.armMatchCaptureSource(game.id, false)
   open = []
-  expect(await request()).toEqual({})
+  expect(await request()).toBeNull()
 })
 
 test.each([

@@ -78,7 +78,8 @@ export function createMatchCapture({ desktopCapturer, mainWindow, audioSupported
       armed = null
       void grant(taken, request).then(answer, (error: Error) => {
         console.warn(`[match-capture] 拒绝屏幕采集：${error.message}`)
-        answer({})
+        // An empty record would throw: the shell takes it for a grant that lacks its video.
+        answer(null)
       })
     }) satisfies DisplayMediaHandler,
   }

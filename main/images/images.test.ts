@@ -67,6 +67,7 @@ beforeEach(() => {
     mainWindow: () => null,
     voiceWidget: () => null,
     all: () => [],
+    isAppPage: () => true,
   })
   const app = { getPath: () => folder }
   const electron = { app, clipboard, ClipboardItem, nativeImage, dialog: { showSaveDialog } }

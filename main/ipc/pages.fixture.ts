@@ -5,12 +5,14 @@ import { createIpcRegistry } from './registry'
 
 type Listener = (event: unknown, ...args: unknown[]) => unknown
 
+const OWN_PAGE = 'file:///client/index.html'
+
 let count = 0
 
 function createPage(hasWindow: boolean) {
   const contents = Object.assign(new EventEmitter(), {
     id: ++count,
-    mainFrame: {},
+    mainFrame: { url: OWN_PAGE },
     isDestroyed: (): boolean => false,
     send: vi.fn(),
   })
@@ -32,10 +34,11 @@ export function registryWithPages() {
   })
   const senders = {
     main: from(pages.main),
-    'frame in main': from(pages.main, {}),
+    'frame in main': from(pages.main, { url: OWN_PAGE }),
+    'foreign frame in main': from(pages.main, { url: 'https://elsewhere.test/' }),
     'gone frame of main': from(pages.main, null),
     other: from(pages.other),
-    'frame in other': from(pages.other, {}),
+    'frame in other': from(pages.other, { url: OWN_PAGE }),
     widget: from(pages.widget),
     windowless: from(pages.windowless),
   }
@@ -49,6 +52,7 @@ export function registryWithPages() {
     mainWindow: () => pages.main.window,
     voiceWidget: () => pages.widget.window,
     all: () => all.flatMap(({ window }) => window ?? []),
+    isAppPage: (url) => url === OWN_PAGE,
   })
 
   /** Gives the reply, or the sentence of the refusal. */

@@ -3,7 +3,7 @@ import type { PushTypes, RequestTypes, SendTypes } from '../../bridge/channels'
 import { push } from './push'
 
 /**
- * Who may use a channel.
+ * Who may use a channel, among the frames that show one of the client's own pages; no other frame may use any.
  * anyone: every page. window: a page of some window. window-frame: that page's main frame, no frame inside it.
  * main-window, main-frame: the same for the main window alone. voice-widget: the floating widget's page.
  */
@@ -44,12 +44,15 @@ interface Windows {
   mainWindow(): BrowserWindow | null
   voiceWidget(): BrowserWindow | null
   all(): BrowserWindow[]
+  isAppPage(url: string): boolean
 }
 
 export type IpcRegistry = ReturnType<typeof createIpcRegistry>
 
 export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windows: Windows) {
   function admit(rule: SenderRule, event: IpcMainEvent | IpcMainInvokeEvent): Sender | null {
+    // A window keeps its bridge whatever it comes to show. Of a frame that is gone, nobody knows what it showed.
+    if (!windows.isAppPage(event.senderFrame?.url ?? '')) return null
     const contents = event.sender
     const window = windows.windowOf(contents)
     const isMainFrame = event.senderFrame !== null && event.senderFrame === contents.mainFrame

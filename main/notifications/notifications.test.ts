@@ -90,6 +90,7 @@ beforeEach(() => {
     mainWindow,
     voiceWidget: () => null,
     all: () => [],
+    isAppPage: () => true,
   })
   serveNotifications(registry, notifications)
   serveNotificationCards(registry, notifications)

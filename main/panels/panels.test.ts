@@ -75,6 +75,7 @@ beforeEach(() => {
     mainWindow,
     voiceWidget: () => null,
     all: () => [],
+    isAppPage: () => true,
   })
   servePanels(registry, panels)
   serveCheckout(registry, checkout)

@@ -8,8 +8,17 @@ export const mainScript = path.join(output, 'main/main.js')
 export const bridgeScript = (name: 'main-window' | 'notification-card' | 'voice-widget') =>
   path.join(output, 'bridge', `${name}.cjs`)
 
-export const pageFile = (page: 'index.html' | 'notification-card.html' | 'voice-widget/index.html') =>
-  path.join(output, 'renderer', page)
+/** The pages with their scripts, styles and pictures: the only files that a page may load. */
+export const pagesFolder = path.join(output, 'renderer')
+
+export const PAGE_FILES = [
+  'index.html',
+  'notification-card.html',
+  'notifications.html',
+  'voice-widget/index.html',
+] as const
+
+export const pageFile = (page: (typeof PAGE_FILES)[number]) => path.join(pagesFolder, page)
 
 /** For the Dock, where the shell's bare binary would show its own; a packaged client carries this one. */
 export const clientIcon = path.join(path.dirname(output), 'build/icon.png')

@@ -1,3 +1,5 @@
+import { pathWithin } from './file-url'
+import { PAGE_FILES, pagesFolder } from './paths'
 import { isLoopbackUrl, type RuntimeProfile } from './profile'
 
 const WANDERTUFT_PAGES = new Set([
@@ -13,9 +15,12 @@ export function isAppPageUrl({ kind, rendererUrl }: RuntimeProfile, value: strin
   if (!URL.canParse(value)) return false
   const url = new URL(value)
   if (kind === 'development') return isLoopbackUrl(value) !== null
-  if (kind !== 'wandertuft') return url.protocol === 'file:'
+  if (kind !== 'wandertuft') return PAGE_FILES.some((page) => page === pathWithin(pagesFolder, value))
   return !url.username && !url.password && url.origin === rendererUrl && WANDERTUFT_PAGES.has(url.pathname)
 }
+
+/** Whether a `file:` address is one of the pages, or a script, style or picture that ships with them. */
+export const isAppFileUrl = (value: string) => pathWithin(pagesFolder, value) !== null
 
 export function isTrustedAppPage(profile: RuntimeProfile, value: string): boolean {
   if (!isAppPageUrl(profile, value)) return false

@@ -1,8 +1,10 @@
 import { site } from '@vostrala/site'
 import type { Session } from 'electron'
-import { isAppPageUrl } from '../runtime/url-policy'
+import { isAppFileUrl, isAppPageUrl } from '../runtime/url-policy'
 import { createPermissionRules, type PermissionDeps } from './permissions'
 import { buildContentSecurityPolicy, imageCacheControl, withContentSecurityPolicy } from './response-headers'
+
+export { pinUserAgent } from './user-agent'
 
 interface Deps extends PermissionDeps {
   session: Pick<Session, 'webRequest' | 'setPermissionRequestHandler' | 'setPermissionCheckHandler'>
@@ -10,6 +12,12 @@ interface Deps extends PermissionDeps {
 
 /** Rules for the session of the client's own pages. They have to stand before the first window opens. */
 export function installSessionHooks({ session, ...deps }: Deps) {
+  // For a page from a file the policy's 'self' is every file, also one on another machine: Windows would offer that
+  // machine the user's login. The main process's `net.fetch` passes here too, so it reads its files with `node:fs`.
+  session.webRequest.onBeforeRequest({ urls: ['file://*/*'] }, ({ url }, answer) =>
+    answer({ cancel: !isAppFileUrl(url) }),
+  )
+
   // The partner serves its pictures only to pages that seem to come from its panel.
   const pictures = { urls: [`https://${site.cloudAssetHost}/assets/*`] }
   session.webRequest.onBeforeSendHeaders(pictures, ({ method, requestHeaders }, answer) => {
@@ -19,9 +27,10 @@ export function installSessionHooks({ session, ...deps }: Deps) {
 
   session.webRequest.onHeadersReceived(({ url, responseHeaders = {} }, answer) => {
     const profile = deps.profile()
-    const headers = isAppPageUrl(profile, url)
-      ? withContentSecurityPolicy(responseHeaders, buildContentSecurityPolicy(profile.kind, site))
-      : responseHeaders
+    const headers =
+      url.startsWith('file:') || isAppPageUrl(profile, url)
+        ? withContentSecurityPolicy(responseHeaders, buildContentSecurityPolicy(profile.kind, site))
+        : responseHeaders
     answer({ responseHeaders: { ...headers, ...imageCacheControl(headers) } })
   })
 

@@ -18,6 +18,7 @@ function install(options: { profile?: RuntimeProfile; contents?: unknown; isArme
   let pictures: string[] = []
   const session = {
     webRequest: {
+      onBeforeRequest() {},
       onBeforeSendHeaders: (filter: { urls: string[] }, listener: Listener) => {
         pictures = filter.urls
         beforeSend = listener
@@ -74,10 +75,10 @@ test("the policy of the client's pages", () => {
   )
 })
 
-test('a page of ours gets our policy in place of its own; others keep theirs', () => {
+test('every file gets our policy in place of its own; pages of the web keep theirs', () => {
   const { receive } = install()
   const own = { 'content-security-policy': ['default-src *'] }
-  expect(receive('file:///out/index.html', own)).toEqual({
+  expect(receive('file:///anywhere/a.html', own)).toEqual({
     'Content-Security-Policy': [buildContentSecurityPolicy('production', site)],
   })
   expect(receive('https://www.vostrala.com/', own)).toEqual(own)

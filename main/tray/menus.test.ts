@@ -18,6 +18,7 @@ beforeEach(() => {
     mainWindow: () => window,
     voiceWidget: () => null,
     all: () => [],
+    isAppPage: () => true,
   })
   registerPopupMenuIpc(registry, Menu)
   popup = (items) => handler({ sender: {}, senderFrame: null }, items)

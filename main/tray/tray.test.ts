@@ -31,6 +31,7 @@ function connect(tray: ReturnType<typeof createTrayService>) {
     mainWindow: () => window,
     voiceWidget: () => null,
     all: () => [],
+    isAppPage: () => true,
   })
   serveTray(registry, { tray: tray.setTrayState, shell: tray.setTrayShellState })
   return (channel: string, payload: unknown) =>

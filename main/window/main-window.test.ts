@@ -1,6 +1,8 @@
 import { EventEmitter } from 'node:events'
+import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
 import type { WindowState } from '../preferences'
+import { pageFile } from '../runtime/paths'
 import type { RuntimeProfile } from '../runtime/profile'
 import { createMainWindowService } from './index'
 
@@ -99,7 +101,7 @@ test('it comes back maximised, and neither a full screen nor the task bar is rem
 })
 
 test.each([
-  ['will-navigate', 'file:///client/index.html#/rooms', true, false, false],
+  ['will-navigate', `${pathToFileURL(pageFile('index.html'))}#/rooms`, true, false, false],
   ['will-navigate', 'https://example.com/', true, true, true],
   ['will-navigate', 'ms-settings:privacy', true, true, false],
   ['will-redirect', 'mailto:help@example.com', true, true, true],

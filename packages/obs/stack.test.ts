@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseStackFrames } from './stack'
 
 const page = 'https://app.example/assets/index.js'
+const installed = 'file:///C:/Program%20Files%20(x86)/Vostrala/resources/app.asar/out/main/main.js'
 const frame = (filename: string, name: string, lineno?: number, colno?: number, in_app = true) => ({
   filename,
   function: name,
@@ -37,6 +38,8 @@ test.each([
     '    at f (file:///C:/My Games/a.js:1:2)',
     frame('file:///C:/My Games/a.js', 'f', 1, 2),
   ],
+  ['async in a folder with brackets', `    at async ${installed}:1:2`, frame(installed, '?', 1, 2)],
+  ['named in a folder with brackets', `    at async f (${installed}:1:2)`, frame(installed, 'async f', 1, 2)],
   ['other engine', `open@${page}:10:5`, frame(page, 'open', 10, 5)],
   ['other engine, eval', `@${page} line 7 > eval line 2 > eval:1:3`, frame(page, 'eval', 7)],
   ['wrapped', `(error: open@${page}:10:5)`, frame(page, 'open', 10, 5)],

@@ -30,9 +30,9 @@ export function parseChromeStackLine(text: string): StackFrame | null {
   if (!/eval at |safari-extension|safari-web-extension/.test(line)) {
     const call = line.slice(3)
     const open = call.endsWith(')') ? call.indexOf(' (') : -1
-    const location = position.exec(open < 0 ? call : call.slice(open + 2, -1))
-    // "at async file:///…" names no function: the general form below takes the word off the address.
-    if (location && !/^(?:address at|async) /.test(location[0])) {
+    // "at async file:///…" names no function. The general form below would find one before the bracket of "(x86)".
+    const location = position.exec(open < 0 ? call.replace(/^async /, '') : call.slice(open + 2, -1))
+    if (location && !location[0].startsWith('address at ')) {
       return buildFrame(location[1], open < 0 ? '' : call.slice(0, open), location[2], location[3])
     }
   }

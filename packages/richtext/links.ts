@@ -29,5 +29,7 @@ const assetId = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 export function richTextAssetUrl(base: unknown, id: unknown): string | undefined {
   if (typeof id !== 'string' || !assetId.test(id)) return undefined
   if (typeof base !== 'string' || !/^(?:\/|https?:\/\/)/i.test(base)) return undefined
-  return `${base.replace(/\/$/, '')}/${encodeURIComponent(id)}`
+  const address = `${base.replace(/\/$/, '')}/${encodeURIComponent(id)}`
+  // In a page from a file, "//host" is a share of that machine. Browsers read "/\host" and "/<tab>/host" the same.
+  return /^\/\s*[/\\]/.test(address) ? undefined : address
 }

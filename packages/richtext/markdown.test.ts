@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { rolldown } from 'rolldown'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -7,23 +8,28 @@ declare global {
   var richtext: { renderMarkdown: (text: string) => string }
 }
 
+// Every Windows has one; only the Windows build of Node.js run on another system goes without.
+const lacksBrowser = process.platform === 'win32' && !findBrowser()
+
 let browser: Browser
 let page: Page
 
 // The sanitiser leans on the browser's own parser; a simulated page lets through what a real one does not.
 beforeAll(async () => {
-  const bundle = await rolldown({ input: new URL('markdown.ts', import.meta.url).pathname })
+  const bundle = await rolldown({ input: path.join(import.meta.dirname, 'markdown.ts') })
   const { output } = await bundle.generate({ format: 'iife', name: 'richtext' })
   browser = await chromium.launch({ executablePath: findBrowser() ?? undefined, args: ['--no-sandbox'] })
   page = await browser.newPage()
   await page.addScriptTag({ content: output[0].code })
 }, 30_000)
-afterAll(() => browser.close())
+afterAll(() => browser?.close())
 
 const safeLink = (href: string, text: string) =>
   `<a href="${href}" target="_blank" rel="noopener noreferrer">${text}</a>`
 
-test.each([
+const deepEmphasis = `${'**'.repeat(1000)}a${'**'.repeat(1000)}`
+
+test.skipIf(lacksBrowser).each([
   ['blank', ' \n ', ''],
   ['formatting and line breaks', '**a**\nb ~~c~~', '<p><strong>a</strong><br>b <del>c</del></p>'],
   ['markup is text', '<b onclick=x>a</b> & &lt;', '<p>&lt;b onclick=x&gt;a&lt;/b&gt; &amp; &amp;lt;</p>'],
@@ -34,6 +40,9 @@ test.each([
     '```sh\na && b > c\n&amp;\n```',
     '<pre><code>a &amp;&amp; b &gt; c\n&amp;amp;\n</code></pre>',
   ],
+  ['a list in a list', '- - a', '<ul>\n<li><ul>\n<li>a</li>\n</ul>\n</li>\n</ul>'],
+  ['lists a thousand deep', `${'- '.repeat(1000)}<b>\nc`, `<p>${'- '.repeat(1000)}&lt;b&gt;<br>c</p>`],
+  ['emphasis a thousand deep', deepEmphasis, `<p>${deepEmphasis}</p>`],
   ['headings lose their look', '# a', 'a'],
   ['pictures disappear', 'a ![x](https://x.example/a.png)', '<p>a </p>'],
   ['check boxes disappear', '- [x] a', '<ul>\n<li> a</li>\n</ul>'],
@@ -55,7 +64,7 @@ test.each([
   expect(await page.evaluate((source) => globalThis.richtext.renderMarkdown(source), text)).toBe(html)
 })
 
-test('a bare address in angle brackets leads where it says', async () => {
+test.skipIf(lacksBrowser)('a bare address in angle brackets leads where it says', async () => {
   const html = await page.evaluate(() => globalThis.richtext.renderMarkdown('see <https://x.example/a>'))
   expect(html).toContain('href="https://x.example/a"')
 })

@@ -1,8 +1,9 @@
 import DOMPurify from 'dompurify'
 import { Marked } from 'marked'
 import { safeLinkUrl } from './links'
+import { drawnOrPlain, limitedNesting } from './nesting'
 
-const parser = new Marked({
+const parser = new Marked(limitedNesting, {
   gfm: true,
   breaks: true,
   async: false,
@@ -60,9 +61,10 @@ const policy = {
 export function renderMarkdown(text: string): string {
   if (!text.trim()) return ''
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-  const content = document.createElement('div')
-  const html = parser.parse(escaped) as string
-  content.append(DOMPurify.sanitize(html, { ...policy, RETURN_DOM_FRAGMENT: true }) ?? '')
+  const content = drawnOrPlain(text, () => {
+    const html = parser.parse(escaped) as string
+    return DOMPurify.sanitize(html, { ...policy, RETURN_DOM_FRAGMENT: true }) ?? ''
+  })
   for (const element of content.querySelectorAll(forbidden.join())) element.remove()
   for (const link of content.querySelectorAll('a')) {
     if (safeLinkUrl(link.getAttribute('href') ?? '')) {

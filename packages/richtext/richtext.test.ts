@@ -45,7 +45,11 @@ test.each([
 test.each([
   ['/assets/', id, `/assets/${id}`],
   ['https://x.example/a', id.toUpperCase(), `https://x.example/a/${id.toUpperCase()}`],
+  ['/', id, `/${id}`],
   ['ftp://x.example', id, undefined],
+  ['//host/share', id, undefined],
+  ['/\\host/share', id, undefined],
+  ['/\t/host/share', id, undefined],
   ['/assets', '../secret', undefined],
 ])('an asset under %s', (base, asset, expected) => {
   expect(richTextAssetUrl(base, asset)).toBe(expected)

@@ -20,7 +20,7 @@ export function guardPermissions(ask: Ask) {
     }
   }
 
-  const { permissions, mediaDevices } = navigator
+  const { permissions, mediaDevices, clipboard } = navigator
   const query = permissions.query.bind(permissions)
   permissions.query = async (descriptor) => {
     const status = await query(descriptor)
@@ -28,8 +28,16 @@ export function guardPermissions(ask: Ask) {
     return Object.defineProperty(status, 'state', { value: granted ? 'granted' : 'denied' })
   }
 
-  // Pages without a secure address have no media devices.
+  // Pages without a secure address have no clipboard and no media devices.
   if (!mediaDevices) return
+  for (const name of ['write', 'writeText'] as const) {
+    const write = clipboard[name].bind(clipboard) as (data: unknown) => Promise<void>
+    clipboard[name] = async (data: unknown) => {
+      if (!(await ask('permission', 'clipboard-sanitized-write'))) throw refused()
+      return write(data)
+    }
+  }
+
   const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices)
   mediaDevices.getUserMedia = async (constraints) => {
     const media = (['audio', 'video'] as const).filter((kind) => constraints?.[kind])

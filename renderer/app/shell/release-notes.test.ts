@@ -1,4 +1,5 @@
 // @vitest-environment node
+import path from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { rolldown } from 'rolldown'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -8,13 +9,16 @@ declare global {
   var notes: { renderReleaseNotes: (markdown: string) => string }
 }
 
+// Every Windows has one; only the Windows build of Node.js run on another system goes without.
+const lacksBrowser = process.platform === 'win32' && !findBrowser()
+
 let browser: Browser
 let page: Page
 
 // The sanitiser leans on the browser's own parser; a simulated page lets through what a real one does not.
 beforeAll(async () => {
   const bundle = await rolldown({
-    input: new URL('release-notes.ts', import.meta.url).pathname,
+    input: path.join(import.meta.dirname, 'release-notes.ts'),
     moduleTypes: { '.css': 'empty' },
     transform: { define: { 'process.env.NODE_ENV': '"production"' } },
   })
@@ -25,7 +29,7 @@ beforeAll(async () => {
 }, 30_000)
 afterAll(() => browser?.close())
 
-test.each([
+test.skipIf(lacksBrowser).each([
   ['blank', ' \n', ''],
   ['a line break counts', '# 新\n\n甲\n乙', '<h1>新</h1>\n<p>甲<br>乙</p>'],
   [
@@ -34,6 +38,23 @@ test.each([
     '<p><a href="https://x.example/" target="_blank" rel="noopener noreferrer">看</a></p>',
   ],
   ['an address that runs code is none', '[看](javascript:f())', '<p><a>看</a></p>'],
+  [
+    'only the web and mail have addresses',
+    '[甲](//host/share/a.html) [乙](../a.html) [丙](#/profile) [丁](mailto:a@x.example)',
+    '<p><a>甲</a> <a>乙</a> <a>丙</a> <a href="mailto:a@x.example" target="_blank" rel="noopener noreferrer">丁</a></p>',
+  ],
+  [
+    'nothing but a link leads anywhere, and nothing loads',
+    '<area class="rich-text-attachment" href="//host/a.html"><video poster="//host/a.png"></video>' +
+      '<b class="page" id="app" href="https://x.example/" background="//host/a.png">甲</b>',
+    '<p><b>甲</b></p>',
+  ],
+  [
+    'a table stays one',
+    '| 甲 |\n| -: |',
+    '<table>\n<thead>\n<tr>\n<th align="right">甲</th>\n</tr>\n</thead>\n</table>',
+  ],
+  ['nested a thousand deep', `${'> '.repeat(1000)}甲`, `<p>${'&gt; '.repeat(1000)}甲</p>`],
   ['pictures disappear', '甲 ![乙](https://x.example/a.png)', '<p>甲 </p>'],
   [
     'markup cannot act',
