@@ -94,7 +94,8 @@ async function main() {
     console.log('\nThere is no display, or none wanted: the client runs without visible windows.')
 
   const launchOptions: LaunchOptions = {
-    args: [...positionals, `--user-data-dir=${userData}`],
+    args: positionals,
+    userData,
     env: { ...helper.env, ...(pages && { VSL_RENDERER_URL: pages.url }) },
     hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
     headless: options.headless,
@@ -103,7 +104,7 @@ async function main() {
     output: 'inherit',
   }
   const start = async () => {
-    if (binary) return launchBinary(binary, { ...launchOptions, userData })
+    if (binary) return launchBinary(binary, launchOptions)
     const shell = await launch(launchOptions)
     shell.desktop.debugAddress().then(
       (address) => console.log(`Look into the pages at ${address}\n`),

@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { createSimulatedCore, type SimulatedPeer } from './core'
+import { freshEndpoint } from './endpoint'
 import { createMethods } from './methods'
 import { writeStubPrograms } from './resources'
 import { createHelperScript } from './script'
@@ -27,7 +28,7 @@ export async function startHelper(options: HelperOptions = {}) {
   const { peers = () => [], build = 'dev', now = Date.now } = options
   // A socket's path has to stay short, so this can't lie in the project.
   const folder = await mkdtemp(path.join(tmpdir(), 'vsl-helper-'))
-  const endpoint = path.join(folder, 'helper.sock')
+  const endpoint = freshEndpoint(folder)
   const token = randomBytes(16).toString('hex')
   const resources = path.join(folder, 'resources')
   const helperLog = path.join(folder, 'helper.log')

@@ -50,7 +50,7 @@ beforeEach(async () => {
     const core = new CoreBackend({
       host: manager,
       resourceDir: () => helper.env.VSL_DEV_RESOURCE_DIR!,
-      platform: 'linux',
+      platform: 'win32',
       canRepair: false,
       hasLocalVirtualIp: (ip) => ip === '127.0.0.1',
       clock,

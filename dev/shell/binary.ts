@@ -2,6 +2,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import { root } from '../../scripts/root'
+import { shellArguments } from './arguments'
 import { devCertificate } from './certificate'
 import { hasDisplay, type LaunchOptions } from './launch'
 
@@ -17,7 +18,11 @@ export function installedBinary() {
 /** Fetches the binary with the package's own installer, which checks what it gets. */
 export function fetchBinary() {
   console.log('[start] Fetching the desktop shell')
-  const done = spawnSync(process.execPath, [path.join(shellPackage, 'install.js')], { stdio: 'ignore' })
+  const report = new URL('download-report.mjs', import.meta.url).href
+  const done = spawnSync(process.execPath, ['--import', report, path.join(shellPackage, 'install.js')], {
+    stdio: 'inherit',
+    env: { ...process.env, ELECTRON_GET_NO_PROGRESS: '1' },
+  })
   if (done.status === 0) return installedBinary()
   console.log(
     '[start] It could not be fetched: Node.js and Chromium stand in. To try it by hand: npx install-electron',
@@ -26,21 +31,15 @@ export function fetchBinary() {
 }
 
 /** Starts the client in the real shell. It has no headless mode, so it needs a display. */
-export async function launchBinary(binary: string, options: LaunchOptions & { userData: string }) {
+export async function launchBinary(binary: string, options: LaunchOptions) {
   if (!hasDisplay()) throw new Error('The desktop shell needs a display')
-  const { application = root, hosts = {}, args = [], env, debugPort, userData } = options
+  const { application = root, hosts = {}, env } = options
   const { spki } = await devCertificate(Object.keys(hosts))
-  const rules = Object.entries(hosts).map(([host, port]) => `MAP ${host} 127.0.0.1:${port}`)
   const child = spawn(
     binary,
     [
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-      ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
-      `--user-data-dir=${userData}`,
-      `--host-resolver-rules=${rules.join(', ')}`,
-      `--ignore-certificate-errors-spki-list=${spki}`,
-      application,
-      ...args,
+      ...shellArguments({ ...options, application, spki }),
     ],
     { cwd: application, env: { ...process.env, ...env }, stdio: 'inherit' },
   )

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { Duplex } from 'node:stream'
+import { hostSwitches } from './arguments'
 import { connect } from './cdp'
 import { host, settings } from './settings'
 
@@ -32,14 +33,6 @@ const flags = [
   '--password-store=basic',
   '--use-mock-keychain',
 ]
-
-function hostFlags() {
-  const rules = Object.entries(settings.hosts).map(([host, port]) => `MAP ${host} 127.0.0.1:${port}`)
-  return [
-    ...(rules.length > 0 ? [`--host-resolver-rules=${rules.join(', ')}`] : []),
-    ...(settings.certificate ? [`--ignore-certificate-errors-spki-list=${settings.certificate.spki}`] : []),
-  ]
-}
 
 /** What the launcher is told, so that it can end both processes. */
 export interface BrowserStart {
@@ -72,7 +65,7 @@ export async function launchBrowser(folder: string) {
     settings.browser,
     [
       ...flags,
-      ...hostFlags(),
+      ...hostSwitches(settings.hosts, settings.certificate?.spki),
       ...(settings.headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []),
       ...everyStart,
       `--remote-debugging-port=${settings.debugPort}`,

@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { root } from '../../scripts/root'
+import { shellArguments } from './arguments'
 import type { BrowserStart } from './browser'
 import { shellBuild } from './bundle'
 import { devCertificate } from './certificate'
@@ -13,8 +14,10 @@ import { settingsVariable, type ShellSettings } from './settings'
 export interface LaunchOptions {
   /** Folder of the application, whose package.json names its main script. This repository when left out. */
   application?: string
-  /** Arguments behind the application, as on the shell's own command line; `--user-data-dir=<folder>` among them. */
+  /** Arguments behind the application, as on the shell's own command line. */
   args?: string[]
+  /** Where the client keeps its data; the system's place for that when left out. */
+  userData?: string
   env?: NodeJS.ProcessEnv
   /** A folder that takes the place of the user's home, with all that the client and its browser leave there. */
   home?: string
@@ -47,7 +50,7 @@ export const hasDisplay = () =>
 
 /** Starts an application in the stand-in shell: a process of its own, which ends with this one. */
 export async function launch(options: LaunchOptions = {}) {
-  const { application = root, args = [], home, hosts = {}, isWatched = true, output = 'keep' } = options
+  const { application = root, home, hosts = {}, isWatched = true, output = 'keep' } = options
   const [build, certificate] = await Promise.all([
     shellBuild(),
     Object.keys(hosts).length > 0 ? devCertificate(Object.keys(hosts)) : null,
@@ -64,7 +67,8 @@ export async function launch(options: LaunchOptions = {}) {
     build,
     isWatched,
   }
-  const child = spawn(process.execPath, [path.join(build, 'start.mjs'), application, ...args], {
+  const args = shellArguments({ ...options, application, spki: certificate?.spki })
+  const child = spawn(process.execPath, [path.join(build, 'start.mjs'), ...args], {
     cwd: application,
     env: {
       ...process.env,
@@ -158,10 +162,12 @@ function homeVariables(home: string): NodeJS.ProcessEnv {
     HOME: home,
     USERPROFILE: home,
     APPDATA: inHome('AppData'),
+    LOCALAPPDATA: inHome('AppData/Local'),
     XDG_CONFIG_HOME: inHome('.config'),
     XDG_CACHE_HOME: inHome('.cache'),
     XDG_DATA_HOME: inHome('.local'),
     TMPDIR: inHome('tmp'),
     TEMP: inHome('tmp'),
+    TMP: inHome('tmp'),
   }
 }

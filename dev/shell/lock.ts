@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   watch,
@@ -78,7 +79,8 @@ export function takeLock(folder: string, mine: SecondStart, onSecondStart: (star
   }
   // What an earlier run never read is no start of now.
   for (const name of readdirSync(inbox)) rmSync(path.join(inbox, name), { force: true })
-  const watcher = watch(inbox, readInbox).unref()
+  // On Windows a watch under a shortened name (ADMINI~1, as in TEMP) can abort the process.
+  const watcher = watch(realpathSync.native(inbox), readInbox).unref()
 
   return () => {
     watcher.close()

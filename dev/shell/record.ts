@@ -27,6 +27,8 @@ export const record = {
   opened: [] as string[],
   /** Which program the system names for a scheme. */
   schemeOwners: new Map<string, string>(),
+  /** The command that the application has registered for a scheme; the system puts the link behind it. */
+  schemeCommands: new Map<string, string[]>(),
   aboutPanel: {} as AboutPanelOptionsOptions,
   keychainAvailable: true,
   mediaAccess: { microphone: 'granted', camera: 'granted', screen: 'granted' } as Record<

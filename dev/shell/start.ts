@@ -1,4 +1,4 @@
-// What Node.js runs in place of the shell's binary: `start.mjs <application folder> [arguments]`.
+// What Node.js runs in place of the shell's binary: `start.mjs [switches] <application folder> [arguments]`.
 import { readFileSync } from 'node:fs'
 import nodeModule, { createRequire, register } from 'node:module'
 import path from 'node:path'
@@ -9,8 +9,8 @@ import { isLocked } from './lock'
 import { mapHosts } from './net'
 import { settings } from './settings'
 
-const [node, , folder = '.', ...args] = process.argv as [string, string, ...string[]]
-const application = path.resolve(folder)
+const [node, , ...args] = process.argv as [string, string, ...string[]]
+const application = path.resolve(args.find((argument) => !argument.startsWith('-')) ?? '.')
 
 /** Both kinds of import: bundled packages ask for the shell with `require`. */
 function resolveShell() {
@@ -22,7 +22,7 @@ function resolveShell() {
 }
 
 function becomeShell() {
-  process.argv = [node, application, ...args]
+  process.argv = [node, ...args]
   const { version } = createRequire(import.meta.url)('../../../node_modules/electron/package.json') as {
     version: string
   }

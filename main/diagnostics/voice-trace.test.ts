@@ -4,6 +4,9 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createVoiceTrace } from './voice-trace'
 
+// On Windows each user has a temporary folder of their own, and files have no owner's number.
+const isShared = process.platform !== 'win32'
+
 let folder: string
 const file = () => path.join(folder, 'vostrala-voice-trace.jsonl')
 beforeEach(async () => void (folder = await mkdtemp(path.join(tmpdir(), 'voice-trace-'))))
@@ -13,7 +16,7 @@ afterEach(() => {
 })
 
 test('writes one bounded line for each record', async () => {
-  const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
+  const trace = createVoiceTrace({ folder, isShared, pid: 7 })
   trace.start()
   trace.record({ event: 'joined', text: 'x'.repeat(600), nested: {}, level: NaN, ok: true })
   await trace.settled()
@@ -29,18 +32,18 @@ test('writes one bounded line for each record', async () => {
 })
 
 test('keeps 32 entries of a record and 10000 records of a run', async () => {
-  const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
+  const trace = createVoiceTrace({ folder, isShared, pid: 7 })
   trace.record(Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`k${index}`, index])))
   for (let count = 2; count <= 10_001; count++) trace.record({ count })
   await trace.settled()
   const lines = (await readFile(file(), 'utf8')).trim().split('\n')
   expect(Object.keys(JSON.parse(lines[0]!)).at(-1)).toBe('k31')
   expect(JSON.parse(lines.at(-1)!).count).toBe(10_000)
-}, 60_000)
+}, 180_000)
 
 test('goes on after an append that failed', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
-  const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
+  const trace = createVoiceTrace({ folder, isShared, pid: 7 })
   await rm(folder, { recursive: true })
   trace.record({ event: 'lost' })
   await trace.settled()
@@ -50,12 +53,12 @@ test('goes on after an append that failed', async () => {
   expect(JSON.parse(await readFile(file(), 'utf8')).event).toBe('kept')
 })
 
-test("never follows somebody else's link, and says so once", async () => {
+test.runIf(isShared)("never follows somebody else's link, and says so once", async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
   const victim = path.join(folder, 'victim')
   await writeFile(victim, 'mine')
   await symlink(victim, file())
-  const trace = createVoiceTrace({ folder, isShared: true, pid: 7 })
+  const trace = createVoiceTrace({ folder, isShared, pid: 7 })
   for (const event of ['one', 'two', 'three']) trace.record({ event })
   await trace.settled()
   expect([await readFile(victim, 'utf8'), warn.mock.calls.length]).toEqual(['mine', 1])

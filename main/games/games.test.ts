@@ -1,14 +1,6 @@
-import { spawn } from 'node:child_process'
-import { EventEmitter } from 'node:events'
-import {
-  chmodSync,
-  existsSync,
-  mkdtempSync,
-  readFileSync,
-  realpathSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
+import { spawn, type ChildProcess, type SpawnOptions } from 'node:child_process'
+import { EventEmitter, once } from 'node:events'
+import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -28,14 +20,14 @@ let gamePaths: Record<string, string>
 const window = {}
 const showOpenDialog = vi.fn()
 const openExternal = vi.fn(async () => {})
+const openPath = vi.fn<(file: string) => Promise<string>>()
 
 beforeEach(() => {
-  vi.clearAllMocks()
+  vi.resetAllMocks()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   folder = realpathSync(mkdtempSync(path.join(os.tmpdir(), 'vostrala-games-')))
   program = path.join(folder, 'game.exe')
-  writeFileSync(program, '#!/bin/sh\npwd > where.tmp\nmv where.tmp where\n')
-  chmodSync(program, 0o755)
+  writeFileSync(program, '')
   steam = 'Steam'
   gamePaths = {}
 })
@@ -47,7 +39,7 @@ function machine(platform: NodeJS.Platform = 'win32', run: unknown = spawn) {
     electron: {
       app: { getApplicationNameForProtocol: () => steam },
       dialog: { showOpenDialog },
-      shell: { openExternal },
+      shell: { openExternal, openPath },
     },
     platform,
     spawn: run as typeof spawn,
@@ -64,6 +56,7 @@ function machine(platform: NodeJS.Platform = 'win32', run: unknown = spawn) {
     mainWindow: () => null,
     voiceWidget: () => null,
     all: () => [],
+    isAppPage: () => true,
   })
   serveGames(registry, launcher)
   return (channel: string, code: unknown) => handlers.get(channel)!({ sender: {} }, code)
@@ -117,23 +110,43 @@ test('Steam is asked to start its game', async () => {
   expect(openExternal).toHaveBeenCalledWith('steam://launch/730/dialog')
 })
 
-test('a game starts in its own folder', async () => {
+test('a game starts in its own folder, without arguments', async () => {
   gamePaths.blocks = program
-  expect(await machine()('games:launch', 'blocks')).toEqual({ ok: true })
-  const where = path.join(folder, 'where')
-  await vi.waitFor(() => expect(existsSync(where)).toBe(true), 4000)
-  expect(readFileSync(where, 'utf8').trim()).toBe(folder)
+  writeFileSync(program, `require('fs').writeFileSync('arguments', JSON.stringify(process.argv.slice(2)))`)
+  let game!: ChildProcess
+  // A script is the only program that every system runs.
+  const run = (file: string, args: string[], options: SpawnOptions) =>
+    (game = spawn(process.execPath, [file, ...args], options))
+  expect(await machine('win32', run)('games:launch', 'blocks')).toEqual({ ok: true })
+  await once(game, 'exit')
+  expect(readFileSync(path.join(folder, 'arguments'), 'utf8')).toBe('[]')
 })
 
-test('a game that cannot start fails the call', async () => {
-  chmodSync(program, 0o600)
-  gamePaths.blocks = program
-  await expect(machine()('games:launch', 'blocks')).rejects.toThrow(new Error('游戏没能启动，再试一次'))
+const notStarted = '游戏没能启动，再试一次'
+
+test.each([
+  ['needs administrator rights and gets them', 'win32', 'A & B %OS%.EXE', 'EACCES', '', true, { ok: true }],
+  ['is refused them by the user', 'win32', 'game.exe', 'EACCES', 'Failed to open path', true, notStarted],
+  ['is damaged', 'win32', 'game.exe', 'EFTYPE', '', false, notStarted],
+  ['is no program', 'win32', 'game.exe.bat', 'EACCES', '', false, notStarted],
+  ['may not be run on a Mac', 'darwin', 'game.exe', 'EACCES', '', false, notStarted],
+] as const)('a game that %s', async (_case, platform, name, code, shellSays, isHandedOver, outcome) => {
+  gamePaths.blocks = path.join(folder, name)
+  writeFileSync(gamePaths.blocks, '')
+  openPath.mockResolvedValue(shellSays)
+  const refuse = () => {
+    const child = Object.assign(new EventEmitter(), { unref() {} })
+    setImmediate(() => child.emit('error', Object.assign(new Error(`spawn ${code}`), { code })))
+    return child
+  }
+  const reply = await machine(platform, refuse)('games:launch', 'blocks').catch(({ message }) => message)
+  expect(reply).toEqual(outcome)
+  expect(openPath.mock.calls).toEqual(isHandedOver ? [[gamePaths.blocks]] : [])
 })
 
 test.each([
   ['came up', 0, { ok: true }],
-  ['did not come up', 1, '游戏没能启动，再试一次'],
+  ['did not come up', 1, notStarted],
 ])('the system says of an app bundle that it %s', async (_case, code, outcome) => {
   gamePaths.blocks = `${folder}/Blocks.app`
   writeFileSync(gamePaths.blocks, '')

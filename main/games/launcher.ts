@@ -10,7 +10,7 @@ interface Deps {
   electron: {
     app: Pick<App, 'getApplicationNameForProtocol'>
     dialog: Pick<Dialog, 'showOpenDialog'>
-    shell: Pick<Shell, 'openExternal'>
+    shell: Pick<Shell, 'openExternal' | 'openPath'>
   }
   platform: NodeJS.Platform
   spawn: Spawn
@@ -55,7 +55,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
 
   async function startPicked(program: string) {
     try {
-      await startProgram(program, platform, spawn)
+      await startProgram(program, { platform, spawn, shell })
     } catch (error) {
       console.warn('启动游戏失败', error)
       refuse('游戏没能启动，再试一次')

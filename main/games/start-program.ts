@@ -1,10 +1,16 @@
 import type { ChildProcess, SpawnOptions } from 'node:child_process'
 import path from 'node:path'
+import type { Shell } from 'electron'
 
 export type Spawn = (file: string, args: string[], options: SpawnOptions) => ChildProcess
 
-/** Starts a game that goes on without the client; rejects when it doesn't start. */
-export function startProgram(program: string, platform: NodeJS.Platform, spawn: Spawn): Promise<void> {
+interface Machine {
+  platform: NodeJS.Platform
+  spawn: Spawn
+  shell: Pick<Shell, 'openPath'>
+}
+
+function spawnDetached(program: string, { platform, spawn }: Machine): Promise<void> {
   const isBundle = platform === 'darwin' && program.endsWith('.app')
   const [file, args] = isBundle ? ['/usr/bin/open', ['-a', program]] : [program, []]
   return new Promise((resolve, reject) => {
@@ -17,4 +23,19 @@ export function startProgram(program: string, platform: NodeJS.Platform, spawn: 
     if (isBundle) child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`open: ${code}`))))
     else child.on('spawn', resolve)
   })
+}
+
+/** Starts a game that goes on without the client; rejects when it doesn't start. */
+export async function startProgram(program: string, machine: Machine): Promise<void> {
+  try {
+    await spawnDetached(program, machine)
+  } catch (error) {
+    // Programs only: any other file the system would open with whatever is registered for its kind.
+    const isWindowsProgram = machine.platform === 'win32' && /\.exe$/i.test(program)
+    if (!isWindowsProgram || (error as NodeJS.ErrnoException).code !== 'EACCES') throw error
+    // The game wants administrator rights, which only the system's shell can ask the user for. It takes a path and no
+    // command line, and starts the program in its own folder too.
+    const failure = await machine.shell.openPath(program)
+    if (failure) throw new Error(failure, { cause: error })
+  }
 }

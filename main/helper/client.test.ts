@@ -1,10 +1,8 @@
-import { randomUUID } from 'node:crypto'
-import { rm } from 'node:fs/promises'
 import { createServer, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
-import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
+import { freshEndpoint } from '../../dev/helper/endpoint'
 import { HelperClient } from './client'
 import { requiredHelperMethods } from './protocol'
 
@@ -17,7 +15,7 @@ afterEach(async () => {
 
 /** A peer that says exactly what the test wants said, byte for byte. */
 async function listen(answer: (request: { id: number; method: string }, socket: Socket) => void) {
-  const endpoint = path.join(tmpdir(), `vsl-${randomUUID().slice(0, 8)}.sock`)
+  const endpoint = freshEndpoint(tmpdir())
   const server = createServer((socket) => {
     cleanUps.push(() => socket.destroy())
     socket.on('error', () => {})
@@ -26,10 +24,7 @@ async function listen(answer: (request: { id: number; method: string }, socket: 
     })
   })
   await new Promise<void>((resolve) => server.listen(endpoint, resolve))
-  cleanUps.push(() => {
-    server.close()
-    return rm(endpoint, { force: true })
-  })
+  cleanUps.push(() => server.close())
   return { endpoint }
 }
 

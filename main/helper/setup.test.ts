@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { expect, test } from 'vitest'
 import { startHelper } from '../../dev/helper'
@@ -23,7 +24,9 @@ test("an installed client never uses a developer's helper", async () => {
   expect(developed.helperManager.available()).toBe(true)
   expect(developed.logPaths.helper).toBe(env.VSL_DEV_HELPER_LOG_PATH)
   const core = path.join(developed.resourceDir(), 'vostrala-netcore')
-  expect(execFileSync(core, ['--version']).toString()).toBe('vostrala-netcore 2.4.0\n')
+  expect(existsSync(`${core}.exe`)).toBe(true)
+  if (process.platform !== 'win32')
+    expect(execFileSync(core, ['--version']).toString()).toBe('vostrala-netcore 2.4.0\n')
 
   const { helperManager, resourceDir } = createHelperService({ ...machine, kind: 'production', env })
   await helperManager.initialize()

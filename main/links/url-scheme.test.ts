@@ -1,12 +1,9 @@
-import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { registerUrlSchemeClient } from './url-scheme'
 
-const argv = ['shell', 'out/main.js']
-
 test.each([
   ['installed', () => '', false, [['vostrala']]],
-  ['run from the repository', () => '', true, [['vostrala', '/bin/shell', [path.resolve('out/main.js')]]]],
+  ['run from the repository', () => '', true, [['vostrala', '/bin/shell', ['/repository']]]],
   ['known to the system already', () => '沃斯拉', false, []],
   [
     'on a system that cannot say',
@@ -18,7 +15,7 @@ test.each([
   ],
 ])('%s', (_case, getApplicationNameForProtocol, isDefaultApp, calls) => {
   const setAsDefaultProtocolClient = vi.fn(() => true)
-  const app = { getApplicationNameForProtocol, setAsDefaultProtocolClient }
-  registerUrlSchemeClient(app, { isDefaultApp, execPath: '/bin/shell', argv })
+  const app = { getAppPath: () => '/repository', getApplicationNameForProtocol, setAsDefaultProtocolClient }
+  registerUrlSchemeClient(app, { isDefaultApp, execPath: '/bin/shell' })
   expect(setAsDefaultProtocolClient.mock.calls).toEqual(calls)
 })

@@ -35,7 +35,7 @@ beforeEach(async () => {
   scripts = []
   temporary = path.join(folder, 'O’Neil')
   await mkdir(temporary)
-  vi.stubEnv('TMPDIR', temporary)
+  for (const name of ['TMPDIR', 'TEMP']) vi.stubEnv(name, temporary)
   await mkdir(path.join(folder, 'resources'))
   for (const name of systemComponents) await writeFile(path.join(folder, 'resources', name), '')
 })

@@ -1,7 +1,11 @@
+import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { existsSync, writeFileSync } from 'node:fs'
 import iconv from 'iconv-lite'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { installerDownloadUrl, systemComponentsUrl } from './downloads'
 import { mainEdition, secondEdition } from './editions'
+import { readRegistryPath } from './registry'
 import { systemInstallResourcesDir } from './system-install'
 
 const answer = (name: string, value: string) =>
@@ -16,6 +20,44 @@ test('reads the installation folder in the code page of the machine', () => {
     'D:\\遊戲\\Vostrala System\\resources',
   )
 })
+
+const chinese = 'D:\\游戏\\Vostrala System'
+const standard = 'C:\\Program Files\\Vostrala System'
+
+test.each([
+  ['a text', String.raw`"SystemInstallLocation"="D:\\游戏\\Vostrala System"`, chinese],
+  [
+    'an expandable text',
+    '"SystemInstallLocation"=hex(2):44,00,3a,00,5c,00,\\\r\n  38,6e,0f,62,00,00',
+    'D:\\游戏',
+  ],
+  ["only a subkey's value", '[HKEY_LOCAL_MACHINE\\X\\Y]\r\n"SystemInstallLocation"="D:\\\\Y"', standard],
+  ['nothing, as it fails', null, standard],
+])('a folder printed as question marks is read from an export that holds %s', (_case, lines, folder) => {
+  let exported = ''
+  function runSync(_file: string, [command, _key, file]: string[]) {
+    if (command === 'query') return Buffer.from(answer('SystemInstallLocation', 'D:\\??\\Vostrala System'))
+    exported = file!
+    if (!lines) throw new Error('exit code 1')
+    const head = '\uFEFFWindows Registry Editor Version 5.00\r\n\r\n[HKEY_LOCAL_MACHINE\\X]'
+    writeFileSync(exported, `${head}\r\n${lines}\r\n\r\n`, 'utf16le')
+    return Buffer.alloc(0)
+  }
+  const found = systemInstallResourcesDir(mainEdition, { env: {}, exists: () => false, runSync })
+  expect([found, existsSync(exported)]).toEqual([`${folder}\\resources`, false])
+})
+
+const reg = (...args: string[]) => execFileSync('reg.exe', args)
+
+test.runIf(process.platform === 'win32').each(['REG_SZ', 'REG_EXPAND_SZ'])(
+  "reads a Chinese folder from this machine's registry as %s",
+  (type) => {
+    const key = `HKCU\\Software\\vostrala-test-${randomUUID()}`
+    reg('add', key, '/v', 'Folder', '/t', type, '/d', chinese, '/f')
+    onTestFinished(() => void reg('delete', key, '/f'))
+    expect(readRegistryPath(reg, key, 'Folder')).toBe(chinese)
+  },
+)
 
 test.each([
   [

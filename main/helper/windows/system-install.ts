@@ -1,7 +1,6 @@
-import { createRequire } from 'node:module'
 import path from 'node:path'
-import type Iconv from 'iconv-lite'
 import type { Edition } from './editions'
+import { readRegistryPath } from './registry'
 
 /** What must stand beside the helper for a room's network to work. */
 export const systemComponents = [
@@ -22,28 +21,12 @@ interface Machine {
 }
 
 const DRIVE_QUALIFIED = /^[A-Za-z]:\\/
-const CODE_PAGES = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Nls\\CodePage'
-
-const readValue = (output: string, name: string) =>
-  new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(output)?.[1]
-
-/** `reg.exe` prints in the code page of the console, which differs from machine to machine. */
-function queryRegistry(machine: Machine, key: string, name: string): string | undefined {
-  const reg = path.win32.join(machine.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe')
-  const query = (queriedKey: string, value: string) =>
-    machine.runSync(reg, ['query', queriedKey, '/v', value])
-  const output = query(key, name)
-  if (output.every((byte) => byte < 0x80)) return readValue(output.toString('ascii'), name)
-  const page = readValue(query(CODE_PAGES, 'OEMCP').toString('latin1'), 'OEMCP')
-  const encoding = page === '65001' ? 'utf8' : `cp${page}`
-  // Its tables are larger than all the rest of this process, and hardly any start needs them.
-  const iconv = createRequire(import.meta.url)('iconv-lite') as typeof Iconv
-  return readValue(iconv.decode(output, iconv.encodingExists(encoding) ? encoding : 'cp936'), name)
-}
 
 function registeredFolder(machine: Machine, edition: Edition): string | null {
+  const program = path.win32.join(machine.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe')
+  const reg = (...args: string[]) => machine.runSync(program, args)
   try {
-    const folder = queryRegistry(machine, `HKLM\\SOFTWARE\\${edition.productKey}`, 'SystemInstallLocation')
+    const folder = readRegistryPath(reg, `HKLM\\SOFTWARE\\${edition.productKey}`, 'SystemInstallLocation')
     return folder && DRIVE_QUALIFIED.test(folder) ? folder : null
   } catch {
     return null

@@ -147,20 +147,20 @@ test('the components are complete only together, and the core tells its version'
       host,
       resourceDir: () => directory,
       platform: 'linux',
-      run: runProcess,
+      run: (program, args, options) => runProcess(process.execPath, [program, ...args], options),
       recordProbeFailure,
     })
   const recordProbeFailure = vi.fn()
   expect(await info()).toMatchObject({ coreInstalled: false, coreVersion: null, helperVersion: '1.0.0' })
 
   const file = path.join(directory, 'vostrala-netcore')
-  writeFileSync(file, '#!/bin/sh\necho "netcore v2.4.1-beta"\n', { mode: 0o755 })
+  writeFileSync(file, 'console.log("netcore v2.4.1-beta")')
   expect(backend.probe()).toMatchObject([{ code: 'backend_missing', fixable: true }])
   writeFileSync(path.join(directory, 'vostrala-netcli'), '')
   expect(backend.probe()).toEqual([])
   expect(await info()).toMatchObject({ coreInstalled: true, coreVersion: '2.4.1-beta' })
 
-  writeFileSync(file, '#!/bin/sh\nexit 3\n')
+  writeFileSync(file, 'process.exit(3)')
   expect((await info()).coreVersion).toBeNull()
   expect(recordProbeFailure).toHaveBeenCalledWith('core_version', expect.anything())
 })
