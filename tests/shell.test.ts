@@ -124,8 +124,65 @@ test('a quit is out of sight at once, ends although the platform hangs, and keep
   expect([goodbye(), await savedCursor()]).toEqual([fullGoodbye, 'last'])
 })
 
-test('a system that goes down gets the same goodbye, once, and the sign-in is kept', async () => {
+/** What the client that has ended wants its successor to be started with. */
+function successor() {
+  const args = /asks to be started again: (.*)/.exec(client.output())?.[1]
+  return args ? (JSON.parse(args) as string[]) : null
+}
+
+test('a start while the client quits shows no window, and is made up for with its link', async () => {
+  client = await startClient({ args: ['vostrala://open?old'] })
+  await sitInRoom()
+  for (const route of ['POST /rooms/7/leave', 'POST /me/client-lifecycle'])
+    client.platform.controls.next.hang(route)
+  await client.desktop.quit()
+  await client.startAgain(['vostrala://open', '--other'])
+  expect(await client.desktop.windows()).toMatchObject([{ isVisible: false }])
+  expect(await client.ended()).toBe(0)
+  expect(successor()).toContainEqual(expect.stringMatching(/^--user-data-dir=/))
+  expect(successor()?.filter((arg) => /^(vostrala:|--other)/.test(arg))).toEqual(['vostrala://open'])
+})
+
+test('an installed Mac client that has nobody to say goodbye to ends at Cmd+Q', async () => {
+  client = await startClient({ platform: 'darwin', installedResources: path.resolve('resources') })
+  await mainWindow()
+  expect([await client.quit(), successor()]).toEqual([0, null])
+})
+
+test('a crashed page is loaded again, and when it crashes at once the user decides', async () => {
   client = await startClient({ platform: 'win32' })
+  const { id } = await mainWindow()
+  const crashAndLoad = (window: number) =>
+    client.evaluate(({ BrowserWindow }, which) => {
+      const { webContents } = BrowserWindow.fromId(which)!
+      webContents.forcefullyCrashRenderer()
+      return new Promise<void>((resolve) => webContents.once('did-finish-load', () => resolve()))
+    }, window)
+  await crashAndLoad(id)
+  expect(await client.desktop.dialogs()).toEqual([])
+  await Promise.all([crashAndLoad(id), client.desktop.answerDialog('重新加载')])
+  await client.desktop.crashPage(id)
+  await client.desktop.answerDialog('关闭窗口')
+  await soon(async () => expect(await client.desktop.windows()).toEqual([]))
+  await client.desktop.clickTray()
+  await soon(async () => expect(await client.desktop.windows()).toMatchObject([{ isVisible: true }]))
+})
+
+test('Windows gets the goodbye when it asks, and what was saved since is written when it ends the process', async () => {
+  client = await startClient({ platform: 'win32' })
+  const { bridge, goodbye } = await sitInRoom()
+  await client.desktop.shutDown()
+  await soon(() => expect(goodbye()).toEqual(fullGoodbye))
+  await bridge.evaluate(
+    ({ chatCache }, userId) => chatCache.set(userId, { cursor: 'last' }),
+    client.platform.accounts[0]!.userId,
+  )
+  await expect(client.desktop.endSession()).rejects.toThrow('has ended')
+  expect([await savedCursor(), successor()]).toEqual(['last', null])
+})
+
+test('a system that goes down gets the same goodbye, once, and the sign-in is kept', async () => {
+  client = await startClient({ platform: 'darwin' })
   const { goodbye } = await sitInRoom()
   await client.desktop.shutDown()
   expect(await client.ended()).toBe(0)

@@ -39,24 +39,40 @@ async function download() {
   return page
 }
 
-test('an update comes in the parts that changed, and is installed when the client has left', async () => {
-  await mkdir(installed('updates'))
-  await writeFile(installed('updates/installer.exe'), published('vostrala-1.0.0.exe'))
-  // Left by a download that was never installed: it describes another file of the same size.
-  await writeFile(installed('updates/current.blockmap'), published('vostrala-1.1.0.exe.blockmap'))
+// What stands for the updater's tool is a shell script, which Windows can't run.
+test.skipIf(process.platform === 'win32')(
+  'an update comes in the parts that changed, and is installed when the client has left',
+  async () => {
+    await mkdir(installed('updates'))
+    await writeFile(installed('updates/installer.exe'), published('vostrala-1.0.0.exe'))
+    // Left by a download that was never installed: it describes another file of the same size.
+    await writeFile(installed('updates/current.blockmap'), published('vostrala-1.1.0.exe.blockmap'))
 
-  const install = (await download()).getByRole('button', { name: '重启并安装' })
-  await install.waitFor()
-  const installer = installed('updates/pending/vostrala-1.1.0.exe')
-  expect((await readFile(installer)).equals(published('vostrala-1.1.0.exe'))).toBe(true)
-  const parts = client.platform.controls.requests.filter(({ path }) => path === `${FEED}/vostrala-1.1.0.exe`)
-  expect(parts.map(({ status }) => status)).toEqual([206, 206, 206, 206])
+    const install = (await download()).getByRole('button', { name: '重启并安装' })
+    await install.waitFor()
+    const installer = installed('updates/pending/vostrala-1.1.0.exe')
+    expect((await readFile(installer)).equals(published('vostrala-1.1.0.exe'))).toBe(true)
+    const parts = client.platform.controls.requests.filter(
+      ({ path }) => path === `${FEED}/vostrala-1.1.0.exe`,
+    )
+    expect(parts.map(({ status }) => status)).toEqual([206, 206, 206, 206])
 
-  await install.click({ noWaitAfter: true })
-  await vi.waitFor(async () => {
-    const called = await readFile(installed('elevate.exe.called'), 'utf8')
-    expect(called).toBe(`${installer} --updated /S --force-run\n`)
-  }, 15_000)
+    await install.click({ noWaitAfter: true })
+    await vi.waitFor(async () => {
+      const called = await readFile(installed('elevate.exe.called'), 'utf8')
+      expect(called).toBe(`${installer} --updated /S --force-run\n`)
+    }, 15_000)
+    await client.ended()
+    expect(client.output()).not.toContain('asks to be started again')
+  },
+)
+
+test('when the installer cannot start the user is told, and the client comes back', async () => {
+  await rm(installed('elevate.exe'))
+  await (await download()).getByRole('button', { name: '重启并安装' }).click({ noWaitAfter: true })
+  await client.ended()
+  expect(client.output()).toContain('更新安装失败')
+  expect(client.output()).toContain('asks to be started again')
 })
 
 test('when the feed fails the user reads why, and gets the installer in the browser', async () => {

@@ -19,6 +19,7 @@ type Supported = Pick<
   ElectronApp,
   | 'quit'
   | 'exit'
+  | 'relaunch'
   | 'isReady'
   | 'whenReady'
   | 'focus'
@@ -61,6 +62,7 @@ class App extends EventEmitter implements Supported {
   private readyState = false
   private readonly ready = new Promise<void>((resolve) => this.once('ready', () => resolve()))
   private phase: 'running' | 'quitting' | 'gone' = 'running'
+  private successor: string[] | null = null
   private releaseLock: (() => void) | null = null
   private browser: Promise<Browser> | undefined
 
@@ -112,7 +114,28 @@ class App extends EventEmitter implements Supported {
   }
 
   quit() {
-    if (this.phase !== 'running' || prevented(this, 'before-quit')) return
+    if (this.phase === 'running' && !prevented(this, 'before-quit')) this.closeWindows()
+  }
+
+  /**
+   * A quit that no script asked for, such as Cmd+Q. Microtasks then run before the shell looks at the answer, and
+   * a refusal also undoes a quit that one of them began.
+   */
+  async quitFromOutside() {
+    if (this.phase !== 'running') return
+    const isRefused = prevented(this, 'before-quit')
+    // A tick that a microtask asks for comes when no microtask is left.
+    await new Promise((resolve) => queueMicrotask(() => process.nextTick(resolve)))
+    if (isRefused) this.closeRefused()
+    else if (this.phase === 'running') this.closeWindows()
+  }
+
+  /** Only the launcher can start a client here, so the wish is printed at the end. */
+  relaunch({ args = process.argv.slice(1) }: { args?: string[] } = {}) {
+    this.successor = args
+  }
+
+  private closeWindows() {
     this.phase = 'quitting'
     if (windows.size === 0) this.leave()
     else for (const window of windows.values()) window.close()
@@ -142,6 +165,8 @@ class App extends EventEmitter implements Supported {
     this.phase = 'gone'
     for (const window of windows.values()) window.destroy()
     this.emit('quit', createEvent({}), code)
+    if (this.successor)
+      console.log(`[shell] The application asks to be started again: ${JSON.stringify(this.successor)}`)
     // The browser writes local storage on its way out; the lock goes last, so that a restart finds all of it.
     void Promise.resolve(this.browser?.then((browser) => browser.close()))
       .catch(() => {})

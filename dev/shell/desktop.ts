@@ -153,14 +153,21 @@ export const desktop = {
     void (record.mediaAccess[kind] = access),
   /** The program that the system names for links of a scheme, such as "steam". */
   setSchemeOwner: (scheme: string, program: string) => void record.schemeOwners.set(scheme, program),
+  schemeCommand: (scheme: string) => record.schemeCommands.get(scheme) ?? null,
   setIdleSeconds: (seconds: number) => void (record.idleSeconds = seconds),
 
   power: (event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'on-ac' | 'on-battery') =>
     void powerMonitor.emit(event),
-  /** The system goes down: it tells the application and each window, and doesn't wait long. */
+  /** The system announces that it goes down: Windows to each window, the others to the application. */
   shutDown() {
-    powerMonitor.emit('shutdown', createEvent({}))
+    if (process.platform !== 'win32') return void powerMonitor.emit('shutdown', createEvent({}))
+    for (const window of windows.values())
+      window.emit('query-session-end', createEvent({ reasons: ['shutdown'] }))
+  },
+  /** Windows goes through with it: the process ends as soon as the handlers return, and this call gets no reply. */
+  endSession() {
     for (const window of windows.values()) window.emit('session-end', createEvent({ reasons: ['shutdown'] }))
+    process.kill(process.pid, 'SIGKILL')
   },
   activate: () =>
     void app.emit(
@@ -173,7 +180,7 @@ export const desktop = {
   pageHangs: (id: number, hangs: boolean) =>
     void windowAt(id).webContents.emit(hangs ? 'unresponsive' : 'responsive'),
   crashPage: (id: number) => windowAt(id).webContents.forcefullyCrashRenderer(),
-  quit: () => app.quit(),
+  quit: () => app.quitFromOutside(),
   /** Runs a function's text in the main process, for what only the client's own side can tell. */
   async evaluate(source: string, arg: unknown): Promise<unknown> {
     const electron = await import('./electron')

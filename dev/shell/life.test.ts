@@ -91,7 +91,8 @@ test('a restart with the same folder finds local storage and opens what the keyc
   const file = path.join(application, 'page.html')
   const first = await start()
   const { sealed, folder } = await first.evaluate(sealAndStore, file)
-  expect(folder).toBe(path.join(home, '.config/fixture'))
+  const places: Record<string, string> = { win32: 'AppData', darwin: 'Library/Application Support' }
+  expect(folder).toBe(path.join(home, places[process.platform] ?? '.config', 'fixture'))
   await first.quit()
 
   const second = await start()

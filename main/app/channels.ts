@@ -21,13 +21,14 @@ import { appInfo } from './app-info'
 import { serveDiagnostics } from './diagnostics'
 import type { AppMenu } from './menu'
 import { serveOverlayChannels } from './overlay-channels'
+import type { QuitPath } from './quit'
 import type { Services } from './services'
 
 interface Deps {
   services: Services
   errors: MainErrors
   menu: AppMenu
-  prepareQuit: () => Promise<void>
+  quitPath: Pick<QuitPath, 'prepareInstall' | 'onInstallFailed' | 'beforeRestart'>
 }
 
 const { app, powerMonitor } = electron
@@ -36,7 +37,7 @@ const openExternal = (url: string) => electron.shell.openExternal(url)
 
 /** Opens every channel between the pages and this process. The shell has to be ready. */
 export function serveChannels(registry: IpcRegistry, deps: Deps) {
-  const { services, errors, menu } = deps
+  const { services, errors, menu, quitPath } = deps
   const { windows, links, voiceWidget, tray, preferences, identity, overlays, helper, seat } = services
   const mainWindow = windows.getMainWindow
 
@@ -63,9 +64,11 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
       return { channel: updateChannel, deviceId }
     },
     isQuitting: windows.isQuitting,
-    prepareQuit: deps.prepareQuit,
+    prepareInstall: quitPath.prepareInstall,
+    onInstallFailed: quitPath.onInstallFailed,
     onState: (state) => registry.broadcastToWindows('update:state-changed', state),
   })
+  quitPath.beforeRestart(updater.postponeInstall)
 
   registerVoiceKeyHandlers(registry)
   const diagnostics = serveDiagnostics(registry, services)
@@ -109,6 +112,7 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
   serveOverlayChannels(registry, {
     roomOverlay: overlays.roomOverlay,
     diagnostics,
+    isQuitting: windows.isQuitting,
     onlineSession: identity.currentOnlineSession,
     reinstallUrl: (result) => (app.isPackaged && platform === 'win32' ? helper.reinstallUrl(result) : null),
     openExternal,

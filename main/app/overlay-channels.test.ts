@@ -7,7 +7,7 @@ const session = { id: 'online', token: 'token' }
 const room = { roomId: '7', lease: { provider: 'mock' } }
 const off = { phase: 'off' }
 
-function serve(reinstallUrl: string | null = null) {
+function serve(reinstallUrl: string | null = null, isQuitting = false) {
   const { registry, pages, call } = registryWithPages()
   const roomOverlay = Object.assign(new EventEmitter(), { want: vi.fn(), leave: vi.fn(), current: () => off })
   const setOverlayRequester = vi.fn()
@@ -16,6 +16,7 @@ function serve(reinstallUrl: string | null = null) {
   serveOverlayChannels(registry, {
     roomOverlay: roomOverlay as never,
     diagnostics: { repairs, networkTests: { busy: () => false }, setOverlayRequester } as never,
+    isQuitting: () => isQuitting,
     onlineSession: () => session,
     reinstallUrl: () => reinstallUrl,
     openExternal,
@@ -40,6 +41,13 @@ test('who wants no room is told when somebody wanted one meanwhile', async () =>
   const { call, roomOverlay } = serve()
   roomOverlay.leave.mockResolvedValue(null)
   expect(await call('overlay:want', null)).toBe('房间连接目标已变化')
+})
+
+test('a client that quits enters no room, and still leaves one', async () => {
+  const { call, roomOverlay } = serve(null, true)
+  roomOverlay.leave.mockResolvedValue(off)
+  expect(await call('overlay:want', room)).toBe('客户端正在退出')
+  expect(await call('overlay:want', null)).toEqual({ reply: off })
 })
 
 test('every window hears how the room network is doing', () => {

@@ -8,6 +8,7 @@ import type { RoomNetwork } from '../overlay'
 interface Deps {
   roomOverlay: RoomNetwork
   diagnostics: Pick<Diagnostics, 'repairs' | 'networkTests' | 'setOverlayRequester'>
+  isQuitting: () => boolean
   onlineSession: () => OnlineSession | null
   /** Where the user gets a new installation when the result says that only this helps. */
   reinstallUrl: (result: RepairResult) => string | null
@@ -30,6 +31,8 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     from: 'anyone',
     read: (target, force) => {
       if (target === null) return [null, false]
+      // Nobody would take this network down again.
+      if (deps.isQuitting()) refuse('客户端正在退出')
       if (repairs.isRepairing()) refuse('请等待组网服务修复完成')
       if (networkTests.busy()) refuse('请先结束联网测试，再进入房间')
       return hasLease(target) ? [target, force === true] : refuse('缺少房间号或租约')

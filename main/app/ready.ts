@@ -12,6 +12,7 @@ import { isAppPageUrl } from '../runtime/url-policy'
 import { installSessionHooks } from '../session'
 import { serveChannels } from './channels'
 import { installAppMenu } from './menu'
+import type { QuitPath } from './quit'
 import { APP_ID, type Services } from './services'
 
 const { app, BrowserWindow } = electron
@@ -72,11 +73,11 @@ function createTray({ profile, tray, windows, opener }: Services) {
 interface Launch {
   errors: MainErrors
   resetBounds: boolean
-  prepareQuit: () => Promise<void>
+  quitPath: QuitPath
 }
 
 /** From the moment that the shell is ready to the first window. Nothing reads the preferences before this. */
-export async function onAppReady(services: Services, { errors, resetBounds, prepareQuit }: Launch) {
+export async function onAppReady(services: Services, { errors, resetBounds, quitPath }: Launch) {
   const { preferences, windows, opener, voiceWidget, identity } = services
   const { kind, rendererUrl } = services.profile()
   const { defaultApp = false, execPath, argv, env } = process
@@ -100,7 +101,7 @@ export async function onAppReady(services: Services, { errors, resetBounds, prep
     name: app.getName(),
     openSocial: () => void opener.openSocial(),
   })
-  const { notifications } = serveChannels(registry, { services, errors, menu, prepareQuit })
+  const { notifications } = serveChannels(registry, { services, errors, menu, quitPath })
 
   // The development server forwards the API.
   const apiHost = (kind === 'development' && rendererUrl) || site.apiOrigin
@@ -121,7 +122,10 @@ export async function onAppReady(services: Services, { errors, resetBounds, prep
   )
   createTray(services)
   services.links.handleDeepLink(findDeepLink(argv))
-  app.on('activate', () => void opener.openMainWindow())
+  // On macOS this is how a second start arrives.
+  app.on('activate', () => {
+    if (!quitPath.deferStart()) void opener.openMainWindow()
+  })
   // Takes seconds on some systems, and the page asks for it first of all.
   void services.getDeviceHash()
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createShutdown } from './shutdown'
+import { sayGoodbye } from './shutdown'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -10,7 +10,7 @@ function shutdownWith(release: (limit: number) => Promise<unknown>, platform: No
   const order: string[] = []
   const start = Date.now()
   const note = (name: string) => void order.push(`${name} at ${Date.now() - start}`)
-  const shutdown = createShutdown({
+  const gone = sayGoodbye({
     platform,
     markQuitting: () => note('quitting'),
     flush: () => note('flush'),
@@ -21,7 +21,7 @@ function shutdownWith(release: (limit: number) => Promise<unknown>, platform: No
     },
     endOnlineSession: async () => note('end of session'),
   })
-  return { shutdown, order }
+  return { gone, order }
 }
 
 test.each([
@@ -29,9 +29,7 @@ test.each([
   ['fails', () => Promise.reject(new Error('no helper')), 0],
   ['never comes down', () => new Promise(() => {}), 3000],
 ])('saves first and says goodbye last when the network %s', async (_case, release, released) => {
-  const { shutdown, order } = shutdownWith(release)
-  const gone = Promise.all([shutdown.run(), shutdown.run()])
-  expect(shutdown.isDone()).toBe(false)
+  const { gone, order } = shutdownWith(release)
   await vi.runAllTimersAsync()
   await gone
   expect(order).toEqual([
@@ -41,7 +39,6 @@ test.each([
     `exit report within 2000 at ${released}`,
     `end of session at ${released + 100}`,
   ])
-  expect(shutdown.isDone()).toBe(true)
 })
 
 test.each([
@@ -49,6 +46,6 @@ test.each([
   ['darwin', 3000],
 ] as const)('on %s the network has %i ms to come down', (platform, limit) => {
   const release = vi.fn(async () => {})
-  void shutdownWith(release, platform).shutdown.run()
+  shutdownWith(release, platform)
   expect(release).toHaveBeenCalledWith(limit)
 })

@@ -14,13 +14,10 @@ interface Steps {
 /** Each release has a limit of its own; this one is for the release that forgets it. */
 const RELEASE_DEADLINE_MS = 3000
 
-/** One shutdown for every way out: quitting, the system going down, an update. It runs once. */
-export function createShutdown(steps: Steps) {
+/** One goodbye for every way out: quitting, the system going down, an update. It never fails. */
+export async function sayGoodbye(steps: Steps) {
   const limitMs = steps.platform === 'win32' ? 2000 : 3000
-  let running: Promise<void> | null = null
-  let done = false
-
-  async function leave() {
+  try {
     steps.markQuitting()
     steps.flush()
     await Promise.race([
@@ -30,13 +27,7 @@ export function createShutdown(steps: Steps) {
     // The platform hears all of the above only within the online session, so that ends last.
     await steps.reportExit(limitMs)
     await steps.endOnlineSession()
-  }
-
-  return {
-    run: () =>
-      (running ??= leave()
-        .catch((error: unknown) => console.warn('[client] 退出清理失败', error))
-        .then(() => void (done = true))),
-    isDone: () => done,
+  } catch (error) {
+    console.warn('[client] 退出清理失败', error)
   }
 }

@@ -69,6 +69,7 @@ export function startClient() {
 
   const services = createServices(() => profile)
   const { windows, opener, links, tray } = services
+  const quitPath = installQuitPath(services)
 
   /** A second start in development brings a page server of its own; the first one's may be gone. */
   function followPageServer(rendererUrl: string) {
@@ -80,6 +81,7 @@ export function startClient() {
   }
 
   app.on('second-instance', (_event, args, _directory, lockData) => {
+    if (quitPath.deferStart(args)) return
     const rendererUrl = profile.kind === 'development' && readInstanceLockData(lockData)
     if (rendererUrl) followPageServer(rendererUrl)
     void opener.openMainWindow()
@@ -88,20 +90,18 @@ export function startClient() {
   })
   app.on('open-url', (event, url) => {
     event.preventDefault()
-    links.handleDeepLink(url)
+    if (!quitPath.deferStart([url])) links.handleDeepLink(url)
   })
   app.on('window-all-closed', () => {
     if (!tray.isTrayReady() && quitsWhenAllWindowsClosed(platform, profile.kind)) app.quit()
   })
-  const { prepareQuit, onSystemShutdown } = installQuitPath(services)
-  app.on('browser-window-created', (_event, window) => window.on('session-end', onSystemShutdown))
 
   app
     .whenReady()
     .then(() => {
       // The power monitor can't be touched any earlier.
-      electron.powerMonitor.on('shutdown', onSystemShutdown)
-      return onAppReady(services, { errors, resetBounds, prepareQuit })
+      electron.powerMonitor.on('shutdown', quitPath.onSystemShutdown)
+      return onAppReady(services, { errors, resetBounds, quitPath })
     })
     .catch((error: unknown) => {
       console.error('[client] 初始化失败', error)

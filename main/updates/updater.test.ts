@@ -4,17 +4,20 @@ import type { UpdateState } from '../../bridge'
 import { createUpdater } from './updater'
 
 function updaterWith(found: unknown, options: { isSupported?: boolean } = {}) {
+  const files = [import.meta.filename]
+  const onInstallFailed = vi.fn()
   const library = Object.assign(new EventEmitter(), {
     setFeedURL: vi.fn(),
     checkForUpdates: vi.fn(async () => found),
     downloadUpdate: vi.fn(async () => {
       library.emit('download-progress', { percent: 40, transferred: 4, total: 10, bytesPerSecond: 2 })
       library.emit('update-downloaded', { version: '1.1.0' })
+      return files
     }),
     quitAndInstall: vi.fn(),
   })
   const states: UpdateState['status'][] = []
-  const prepareQuit = vi.fn(async () => {})
+  const prepareInstall = vi.fn(async () => true)
   const updater = createUpdater({
     platform: 'win32',
     arch: 'x64',
@@ -24,16 +27,17 @@ function updaterWith(found: unknown, options: { isSupported?: boolean } = {}) {
     load: async () => library as never,
     settings: () => ({ channel: 'public', deviceId: 'device' }),
     isQuitting: () => false,
-    prepareQuit,
+    prepareInstall,
+    onInstallFailed,
     onState: ({ status }) => states.push(status),
     ...options,
   })
-  return { updater, library, states, prepareQuit }
+  return { updater, library, states, prepareInstall, onInstallFailed, files }
 }
 const release = { isUpdateAvailable: true, updateInfo: { version: '1.1.0' } }
 
 test('downloads from the chosen channel, and installs once everything else is put away', async () => {
-  const { updater, library, states, prepareQuit } = updaterWith(release)
+  const { updater, library, states, prepareInstall } = updaterWith(release)
   const first = updater.checkAndDownloadUpdate('internal')
   expect((await updater.checkAndDownloadUpdate()).status).toBe('idle')
   expect(await first).toMatchObject({ status: 'downloaded', version: '1.1.0', percent: 100 })
@@ -48,7 +52,7 @@ test('downloads from the chosen channel, and installs once everything else is pu
   ])
   expect(states).toEqual(['downloading', 'downloading', 'downloaded'])
 
-  prepareQuit.mockImplementation(async () => expect(library.quitAndInstall).not.toHaveBeenCalled())
+  prepareInstall.mockImplementation(async () => library.quitAndInstall.mock.calls.length === 0)
   await updater.quitAndInstallUpdate()
   expect(library.quitAndInstall).toHaveBeenCalledWith(true, true)
 })
@@ -65,6 +69,25 @@ test.each([
   expect(await updater.checkAndDownloadUpdate()).toMatchObject(expected)
   await updater.quitAndInstallUpdate()
   expect([library.downloadUpdate.mock.calls, library.quitAndInstall.mock.calls]).toEqual([[], []])
+})
+
+test('an installer that is gone is found out before the client says goodbye', async () => {
+  const { updater, files, prepareInstall } = updaterWith(release)
+  await updater.checkAndDownloadUpdate()
+  files[0] += '.gone'
+  await updater.quitAndInstallUpdate()
+  expect(updater.getUpdateState()).toMatchObject({ status: 'error', error: '安装包已不存在，请重新下载' })
+  expect(prepareInstall).not.toHaveBeenCalled()
+})
+
+test('an installer that fails after the goodbye is told of once, and not tried at the restart', async () => {
+  const { updater, library, onInstallFailed } = updaterWith(release)
+  await updater.checkAndDownloadUpdate()
+  await updater.quitAndInstallUpdate()
+  for (const text of ['blocked', 'again']) library.emit('error', new Error(text))
+  updater.postponeInstall()
+  expect(onInstallFailed.mock.calls).toEqual([['blocked']])
+  expect(library).toHaveProperty('autoInstallOnAppQuit', false)
 })
 
 test('where updates are not possible nobody asks the feed', async () => {

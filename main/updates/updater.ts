@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { AppUpdater } from 'electron-updater'
 import type { UpdateState } from '../../bridge'
 
@@ -7,6 +8,7 @@ const VARIANT = 'offline'
 export type UpdaterLibrary = Pick<
   AppUpdater,
   | 'on'
+  | 'once'
   | 'setFeedURL'
   | 'checkForUpdates'
   | 'downloadUpdate'
@@ -28,8 +30,10 @@ interface Deps {
   /** Read for each request, since both can change. */
   settings: () => { channel: string; deviceId: string }
   isQuitting: () => boolean
-  /** Does what every way out of the client does; the installer starts afterwards. */
-  prepareQuit: () => Promise<void>
+  /** Does what every way out of the client does, and says whether the installer may start. */
+  prepareInstall: () => Promise<boolean>
+  /** The client has said goodbye for an installer that didn't start. */
+  onInstallFailed: (message: string) => void
   onState: (state: UpdateState) => void
 }
 
@@ -48,6 +52,7 @@ export function createUpdater(deps: Deps) {
   }
   let library: Promise<UpdaterLibrary> | null = null
   let running = false
+  let downloaded: { updater: UpdaterLibrary; files: string[] } | null = null
 
   function update(change: Partial<UpdateState>): UpdateState {
     state = { ...state, ...change }
@@ -110,7 +115,8 @@ export function createUpdater(deps: Deps) {
         const { variant = VARIANT } = found.updateInfo as { variant?: unknown }
         if (variant !== VARIANT) throw new Error('更新源客户端变体不匹配，已停止下载')
         update({ status: 'downloading', ...noProgress })
-        await updater.downloadUpdate()
+        downloaded = { updater, files: [] }
+        downloaded.files = await updater.downloadUpdate()
       } catch (error) {
         update({ status: 'error', error: messageOf(error) })
       } finally {
@@ -120,14 +126,28 @@ export function createUpdater(deps: Deps) {
     },
 
     async quitAndInstallUpdate() {
-      if (state.status !== 'downloaded' || deps.isQuitting() || !library) return
+      if (state.status !== 'downloaded' || deps.isQuitting() || !downloaded) return
+      const { updater, files } = downloaded
       try {
-        await deps.prepareQuit()
-        const updater = await library
+        // Virus scanners take installers away, and the library would quit the client without noticing.
+        if (!files.every((file) => existsSync(file))) throw new Error('安装包已不存在，请重新下载')
+        if (!(await deps.prepareInstall())) return
+      } catch (error) {
+        return void update({ status: 'error', error: messageOf(error) })
+      }
+      const fail = (error: unknown) => deps.onInstallFailed(messageOf(error))
+      // The library tells of an installer that can't start by this event, at once or a moment later.
+      updater.once('error', fail)
+      try {
         updater.quitAndInstall(platform === 'win32', true)
       } catch (error) {
-        update({ status: 'error', error: messageOf(error) })
+        fail(error)
       }
+    },
+
+    /** The client is about to start again, and an installer that ran at this quit would end the new one. */
+    postponeInstall() {
+      if (downloaded) downloaded.updater.autoInstallOnAppQuit = false
     },
   }
 }

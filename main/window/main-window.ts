@@ -5,6 +5,7 @@ import { readWindowState, type PreferencesStore } from '../preferences'
 import { bridgeScript, pageFile } from '../runtime/paths'
 import type { RuntimeProfile } from '../runtime/profile'
 import { centredBounds, restoreWindowBounds } from './bounds'
+import { recoverFromCrashes } from './crash-recovery'
 import { guardNavigation } from './navigation-guard'
 
 const DEFAULT_SIZE = { width: 1400, height: 760 }
@@ -145,6 +146,7 @@ export function createMainWindowService(deps: Deps) {
       window.webContents.toggleDevTools()
     })
     window.once('ready-to-show', () => {
+      if (quitting) return
       if (restored.maximized) window.maximize()
       window.show()
     })
@@ -165,13 +167,19 @@ export function createMainWindowService(deps: Deps) {
     guardNavigation(window.webContents, electron.shell, profile)
     deps.attachEditContextMenu(window)
     offerRetry(window)
+    recoverFromCrashes(window, {
+      dialog: electron.dialog,
+      isQuitting: () => quitting,
+      load: () => void loadPage(window),
+      show: () => void showMainWindow(),
+    })
     void loadPage(window)
     return window
   }
 
   async function showMainWindow() {
     const window = getMainWindow()
-    if (!window) return
+    if (!window || quitting) return
     if (platform === 'darwin') await app.dock?.show()
     if (window.isDestroyed()) return
     if (window.isMinimized()) window.restore()
@@ -204,7 +212,7 @@ export function createMainWindowService(deps: Deps) {
       })
     },
 
-    /** From now on windows close instead of hiding. */
+    /** From now on windows close instead of hiding, and none is shown. */
     markQuitting: () => void (quitting = true),
     isQuitting: () => quitting,
   }
