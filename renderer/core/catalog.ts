@@ -1,2 +1,52 @@
+import type { CatalogGame, StickerPack } from '@vostrala/api/records/catalog'
+import { defineStore } from 'pinia'
+import { computed, shallowRef } from 'vue'
+import type { CatalogCache } from '../../bridge'
+import { bridge } from './bridge'
+
+/** The page's copy of what the main process keeps. It belongs to the machine, so it outlives an account. */
+const useCatalog = defineStore('catalog', () => {
+  const games = shallowRef<CatalogGame[]>([])
+  const packs = shallowRef<StickerPack[]>([])
+  const gamesByCode = computed(() => new Map(games.value.map((game) => [game.code, game])))
+  return { games, packs, gamesByCode }
+})
+
 /** Follows the machine's catalogue of games and stickers; returns what ends that. */
-export const loadCatalog = () => (): void => {}
+export function loadCatalog(): () => void {
+  const store = useCatalog()
+  let firstAnswerWanted = true
+
+  function apply({ games, stickerPacks }: CatalogCache) {
+    // A first answer that arrives after an announcement is the older of the two.
+    firstAnswerWanted = false
+    store.games = games
+    store.packs = stickerPacks
+  }
+
+  const unsubscribe = bridge().catalog.onChanged(apply)
+  bridge()
+    .catalog.get()
+    .then((catalog) => firstAnswerWanted && apply(catalog))
+    // The lookups give their fallbacks until the next announcement.
+    .catch(() => {})
+
+  return () => {
+    firstAnswerWanted = false
+    unsubscribe()
+  }
+}
+
+export const catalogGames = computed(() => useCatalog().games)
+export const catalogStickerPacks = computed(() => useCatalog().packs)
+
+const findGame = (code: string) => useCatalog().gamesByCode.get(code)
+
+export const gameName = (code: string): string => findGame(code)?.name || code
+export const gameCover = (code: string): string => findGame(code)?.cover_url ?? ''
+export const gameLogo = (code: string): string => findGame(code)?.logo_url ?? ''
+
+export function stickerUrl(packCode: string, stickerId: number): string {
+  const pack = useCatalog().packs.find(({ code }) => code === packCode)
+  return pack?.stickers.find(({ id }) => id === stickerId)?.url ?? ''
+}
