@@ -14,6 +14,15 @@ export const formatDate = withFormat({ year: 'numeric', month: 'numeric', day: '
 export const formatMonthDayTime = withFormat({ month: 'numeric', day: 'numeric', ...clock })
 export const formatTime = withFormat(clock)
 
+/** Check-in days and campaigns run by China's clock, wherever the user is. */
+export const formatChinaDateTime = withFormat({
+  year: 'numeric',
+  month: '2-digit',
+  day: '2-digit',
+  ...clock,
+  timeZone: 'Asia/Shanghai',
+})
+
 /** The time alone today, with its date on any other day. */
 export const formatSmartTime = (time: Time): string =>
   formatDate(time) === formatDate(Date.now())

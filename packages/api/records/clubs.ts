@@ -1,6 +1,11 @@
 import type { ChatMessage } from './chat'
 import type { PriceOffer } from './commerce'
 
+export interface ClubLink {
+  label: string
+  url: string
+}
+
 export interface Club {
   id: number
   name: string
@@ -12,7 +17,7 @@ export interface Club {
   /** Kept up to date by pushes. */
   online_count: number
   tags: string[]
-  links: { label: string; url: string }[]
+  links: ClubLink[]
   announcement: string
   member_count?: number
 }
@@ -75,6 +80,12 @@ export interface CheckinReward {
   blocked_reason: string
 }
 
+/** Day tickets, given once in a month that has this many check-ins. */
+export interface CheckinMilestone {
+  days: number
+  quantity: number
+}
+
 export interface CheckinStatus {
   enabled: boolean
   can_checkin: boolean
@@ -86,7 +97,7 @@ export interface CheckinStatus {
   days: string[]
   monthly_count: number
   current_streak: number
-  monthly_rewards: { days: number; quantity: number }[]
+  monthly_rewards: CheckinMilestone[]
   pending_voucher_rewards: number
   rewards: CheckinReward[]
   server_time: string
@@ -114,6 +125,13 @@ export interface CheckinCampaign {
   validity_days: number | null
 }
 
+export interface CampaignProgress {
+  current: number
+  complete: boolean
+  /** The streak broke and the campaign is lost. */
+  failed: boolean
+}
+
 export interface CampaignReward {
   id: number
   kind: CheckinRewardKind
@@ -125,7 +143,7 @@ export interface CampaignReward {
 
 export interface CheckinCampaignEntry {
   campaign: CheckinCampaign
-  progress: { current: number; complete: boolean; failed: boolean }
+  progress: CampaignProgress
   reward: CampaignReward | null
   participant: boolean
   eligible: boolean
@@ -146,4 +164,30 @@ export interface ContentReward {
 export interface ContentRewardClaim {
   reward: ContentReward
   messages: ChatMessage[]
+}
+
+/** Of a `checkin_result` message. */
+export interface CheckinResultPayload {
+  /** False when the day had been recorded before. */
+  recorded: boolean
+  day: string
+  monthly_count: number
+  current_streak: number
+  rewards: {
+    id: number
+    quantity: number
+    kind: CheckinRewardKind
+    name: string
+    state: CheckinRewardState
+  }[]
+}
+
+/** Of a `checkin_reward` message. */
+export interface CheckinRewardPayload {
+  club_id: number
+  reward_id: number
+  reward_name: string
+  text: string
+  /** `issued`; anything else invites the user to confirm the reward. */
+  phase: string
 }

@@ -287,3 +287,22 @@ test("the steward's inbox gives conversations like any other, and names for thei
   expect(usePeople().get(31)?.nickname).toBe('阿明')
   await expect(api.getClubServiceInboxItem(2, 5)).rejects.toThrow('找不到管家会话')
 })
+
+test("a club's campaigns come once each, by the page size that the server chose", async () => {
+  const pages = [
+    [1, 2],
+    [2, 3],
+  ]
+  answers['GET /clubs/2/campaigns'] = (_body, url) => ({
+    items: pages[Number(url.searchParams.get('page')) - 1]!.map((id) => ({ campaign: { id } })),
+    total: 4,
+    page_size: 2,
+  })
+  expect((await api.listClubCampaigns(2)).map(({ campaign }) => campaign.id)).toEqual([1, 2, 3])
+
+  const stop = new AbortController()
+  const listing = api.listClubCampaigns(2, stop.signal)
+  stop.abort()
+  await expect(listing).rejects.toMatchObject({ name: 'AbortError' })
+  expect(timesSent('GET /clubs/2/campaigns')).toBe(3)
+})

@@ -8,6 +8,7 @@ import {
   resumeOnlineSession,
 } from '../session'
 import * as account from './account'
+import * as checkins from './checkins'
 import * as cloudHosts from './cloud-hosts'
 import * as clubService from './club-service'
 import * as clubs from './clubs'
@@ -48,6 +49,7 @@ export const api = {
   ...messageImages,
   ...people,
   ...clubs,
+  ...checkins,
   ...events,
   ...commerce,
   ...growth,

@@ -1,4 +1,9 @@
-import type { CheckinReward, CheckinStatus } from '@vostrala/api/records/clubs'
+import type {
+  CheckinResultPayload,
+  CheckinReward,
+  CheckinRewardPayload,
+  CheckinStatus,
+} from '@vostrala/api/records/clubs'
 import { refuse } from '../../http/refusal'
 import type { World } from '../../world'
 import { chinaDay, DAY } from '../../world/clock'
@@ -151,17 +156,20 @@ export function createCheckins(world: World) {
             name: reward_name,
             state,
           })),
-        },
+        } satisfies CheckinResultPayload,
         greeting: recorded ? '早点休息，明天见。' : '',
         rewards: won
           .filter((reward) => reward.kind === 'content')
-          .map((reward) => ({
-            club_id: clubId,
-            reward_id: reward.id,
-            reward_name: reward.reward_name,
-            text: `恭喜，你完成了「${reward.campaign_title}」`,
-            phase: 'invitation',
-          })),
+          .map(
+            (reward) =>
+              ({
+                club_id: clubId,
+                reward_id: reward.id,
+                reward_name: reward.reward_name,
+                text: `恭喜，你完成了「${reward.campaign_title}」`,
+                phase: 'invitation',
+              }) satisfies CheckinRewardPayload,
+          ),
       }
     },
   }

@@ -115,7 +115,10 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
 
   api.signedIn('GET /clubs/{id}/checkin', (call, user) => checkins.status(user, find(call).id))
   // Every reward is credited with its check-in, so nothing ever waits to be claimed here.
-  api.signedIn('POST /clubs/{id}/checkin/claim', () => ({}))
+  api.signedIn('POST /clubs/{id}/checkin/claim', (call) => {
+    find(call)
+    return {}
+  })
 
   api.signedIn('GET /clubs/{id}/campaigns', (call, user) => {
     const club = find(call)
@@ -142,7 +145,8 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
 
   function contentReward(call: Call, user: User) {
     const reward = checkins.rewards.find((r) => r.id === call.id('rewardID') && r.user_id === user.id)
-    if (!reward) refuse(404, 'reward_not_found', '奖励不存在')
+    if (reward?.club_id !== find(call).id || reward.kind !== 'content')
+      refuse(404, 'reward_not_found', '奖励不存在')
     const { reward_name, state } = reward
     const issued = state === 'issued'
     const campaign = world.campaigns.find((entry) => entry.id === reward.campaign_id)
