@@ -1,5 +1,6 @@
 import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
+import { teachingScopeKey } from '../teaching'
 import AppDialog from './AppDialog.vue'
 import ConfirmDialog from './ConfirmDialog.vue'
 
@@ -47,4 +48,12 @@ test('a confirmation runs once at a time, says why it failed, and closes when it
   confirm()
   await flushPromises()
   expect(dialog.emitted('close')).toHaveLength(1)
+})
+
+test("inside a tour a dialog stays out of the browser's top layer", () => {
+  const showModal = vi.spyOn(HTMLDialogElement.prototype, 'showModal').mockClear()
+  const provide = { [teachingScopeKey as symbol]: { id: 'tour' } }
+  const dialog = mount(AppDialog, { global: { ...global, provide } })
+  expect(showModal).not.toHaveBeenCalled()
+  expect(dialog.find('dialog.modeless[data-room-teaching=tour]').exists()).toBe(true)
 })

@@ -33,6 +33,8 @@ export { default as WindowMaximizeButton } from './WindowMaximizeButton.vue'
 
 export { backdropDismiss } from './backdrop-dismiss'
 export { burstConfetti } from './confetti'
+export { useImageCrop } from './crop/image-crop'
+export type { ImageCropOptions, ImageCropPurpose } from './crop/purposes'
 export { useElementRect, type ElementRect } from './element-rect'
 export { useCountdown } from './forms/countdown'
 export { failureText } from './forms/failure-text'

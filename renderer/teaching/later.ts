@@ -1,0 +1,8 @@
+// Seams: what the room page asks of the room tour. There is no tour to show yet, so neither takes the guide lock,
+// marks it as shown or sets `roomOnboardingOpen`, which would hide the page behind nothing.
+
+/** Opens the room tour for the user, also when they have seen it before. */
+export function startRoomOnboarding(_userId: number | undefined): void {}
+
+/** Opens it for a user who hasn't met it, once it may. Ends with the calling view. */
+export function watchRoomOnboarding(_userId: () => number | undefined, _mayStart: () => boolean): void {}
