@@ -1,9 +1,9 @@
 import '@vostrala/tokens/tokens.css'
 import '@vostrala/tokens/base.css'
 import '@vostrala/tokens/fonts.css'
-import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import type { MainWindowBridge } from '../../bridge'
+import { installDataLayer } from '../../renderer/core/data'
 import { applyTheme, overflowTitle, tooltip } from '../../renderer/ui'
 import Gallery from './Gallery.vue'
 
@@ -23,9 +23,7 @@ window.vostrala = {
   },
 } as unknown as MainWindowBridge
 
-createApp(Gallery)
-  .use(createPinia())
-  .directive('tooltip', tooltip)
-  .directive('overflow-title', overflowTitle)
-  .mount('#app')
+const app = createApp(Gallery)
+installDataLayer(app)
+app.directive('tooltip', tooltip).directive('overflow-title', overflowTitle).mount('#app')
 applyTheme(theme)

@@ -1,12 +1,13 @@
 import type { RoomMember } from '@vostrala/api/records/rooms'
 import type { CurrentUser } from '@vostrala/api/records/session'
 import { afterEach, expect, test, vi } from 'vitest'
-import { nextTick } from 'vue'
+import { createApp, nextTick } from 'vue'
 import { useRoomSocial } from '../chat'
-import { useAccount } from '../core/data'
+import { installDataLayer, useAccount } from '../core/data'
 import { useRoomTeams, useVoice } from '../voice'
 import { syncVoiceWidget } from './voice-widget'
 
+installDataLayer(createApp({ render: () => null }))
 afterEach(() => useAccount().clear())
 
 test('the widget shows the own team, and who speaks while the voice is in this room', async () => {

@@ -1,16 +1,19 @@
 /** The server counts experience, one for each minute online; users see points, one for an hour of it. */
-function pointDelta(experience: number): string {
-  const points = Math.trunc(experience / 60)
-  return (points || 0).toLocaleString('zh-CN')
-}
+const EXPERIENCE_PER_POINT = 60
+
+export const points = (experience: number): number => Math.floor(experience / EXPERIENCE_PER_POINT)
+
+/** A gain or a loss as text; less than a whole point is 0 either way. */
+export const pointDelta = (experience: number): string =>
+  (Math.trunc(experience / EXPERIENCE_PER_POINT) || 0).toLocaleString('zh-CN')
 
 /** A text that the server wrote in its own terms, in the words that users know. */
 export const pointText = (text: string): string =>
   text
     .replaceAll(/岚霁(?:旧版)?(?=(?:经验|积分|徽章|头衔)同步)/g, '加速器')
     .replaceAll(
-      /([+-]?\d+(?:\.\d+)?)\s*(?:点\s*)?经验值?/g,
-      (_, amount) => `${pointDelta(Number(amount))} 积分`,
+      /([+-]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:点\s*)?经验值?/g,
+      (_, amount: string) => `${pointDelta(Number(amount.replaceAll(',', '')))} 积分`,
     )
     .replaceAll(/经验值?/g, '积分')
     .replaceAll('徽章', '头衔')

@@ -1,16 +1,11 @@
 import { isId } from '@vostrala/api/id'
 import type { PushType, ServerFrame } from '@vostrala/ws-protocol'
-import {
-  applyRoomPush,
-  applyServicePresence,
-  forwardChatPush,
-  handleFriendPush,
-  resyncChat,
-} from '../../chat'
+import { applyRoomPush, applyServicePresence, forwardChatPush, resyncChat } from '../../chat'
 import { bridge } from '../../core/bridge'
 import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../../core/data'
 import { forwardTicketPush } from '../../diagnostics'
 import { notePhoneLoginTicket } from '../../login'
+import { handleFriendPush } from '../../people'
 import {
   acceptPushedQuality,
   applyActiveRoomPush,

@@ -37,13 +37,12 @@ const { received, noting, exitingRoom } = vi.hoisted(() => {
   return { received, noting, exitingRoom: { value: false } }
 })
 vi.mock('../../chat', () =>
-  noting(
-    'forwardChatPush applyServicePresence resyncChat refreshAllInviteRooms handleFriendPush applyRoomPush',
-  ),
+  noting('forwardChatPush applyServicePresence resyncChat refreshAllInviteRooms applyRoomPush'),
 )
 vi.mock('../../voice', () =>
   noting('applyRoomTeams refreshRoomTeams applyVoicePermission applyVoiceMicrophone applyVoiceState'),
 )
+vi.mock('../../people', () => noting('handleFriendPush'))
 vi.mock('../../login', () => noting('notePhoneLoginTicket'))
 vi.mock('../../seat', () => ({
   ...noting('acceptPushedQuality applyActiveRoomPush renewRoomLeaseNow'),

@@ -1,0 +1,19 @@
+import type { FriendRequests } from '@vostrala/api/records/social'
+import { computed } from 'vue'
+import { cachedRef } from '../core/data'
+import { cachedFriends } from './cached-friends'
+import { displayName } from './display-name'
+import { isOnline } from './presence'
+
+/** Those who are online first, then by the name that the user sees. */
+export const friendList = computed(() =>
+  cachedFriends.value.toSorted(
+    (a, b) =>
+      Number(isOnline(b.presence)) - Number(isOnline(a.presence)) ||
+      displayName(a.user_id).localeCompare(displayName(b.user_id)),
+  ),
+)
+
+const requests = cachedRef<FriendRequests>('friend-requests', () => ({ incoming: [], outgoing: [] }))
+export const incomingRequests = computed(() => requests.value.incoming)
+export const outgoingRequests = computed(() => requests.value.outgoing)
