@@ -153,6 +153,17 @@ test('however long the notes of an update, its progress and its failure stay in 
   }
 })
 
+test('a wide table in the notes of an update scrolls by itself and keeps its alignment', async () => {
+  const { page, controls } = await signInAsGuest()
+  controls.releases.publish({ version: '1.2.0', notes: `${'| Windows '.repeat(14)}\n${'| -: '.repeat(14)}` })
+  await page.reload()
+  const table = await page.locator('.release').evaluate((box) => ({
+    widensNotes: box.scrollWidth > box.clientWidth,
+    alignment: getComputedStyle(box.querySelector('th')!).textAlign,
+  }))
+  expect(table).toEqual({ widensNotes: false, alignment: expect.stringContaining('right') })
+})
+
 test('a stay is rated by keyboard, and a server that hangs keeps nobody in the dialog', async () => {
   const { page, user, controls } = await signInAsGuest()
   for (const room of [ROOM, ROOM + 1]) {

@@ -68,3 +68,10 @@ test.skipIf(lacksBrowser)('a bare address in angle brackets leads where it says'
   const html = await page.evaluate(() => globalThis.richtext.renderMarkdown('see <https://x.example/a>'))
   expect(html).toContain('href="https://x.example/a"')
 })
+
+test.skipIf(lacksBrowser)('a table keeps its text, and its empty cells cost nothing', async () => {
+  const table = `${'|a'.repeat(250)}\n${'|-'.repeat(250)}\n${'||b\n'.repeat(250)}`
+  const html = await page.evaluate((source) => globalThis.richtext.renderMarkdown(source), table)
+  expect(html.split(/\s+/).join('')).toBe('a'.repeat(250) + 'b'.repeat(250))
+  expect(html.length).toBeLessThan(2 * table.length)
+})

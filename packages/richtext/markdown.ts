@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { Marked } from 'marked'
+import { Marked, type Tokens } from 'marked'
 import { safeLinkUrl } from './links'
 import { drawnOrPlain, limitedNesting } from './nesting'
 
@@ -7,11 +7,14 @@ const parser = new Marked(limitedNesting, {
   gfm: true,
   breaks: true,
   async: false,
-  // The source comes in escaped. Code and bare addresses are taken to the letter, so the parser would escape
-  // them once more, and a command copied from a message would hold "&amp;&amp;".
   walkTokens(token) {
+    // The source comes in escaped. Code and bare addresses are taken to the letter, so the parser would escape
+    // them once more, and a command copied from a message would hold "&amp;&amp;".
     if (token.type === 'code') token.escaped = true
     if (token.type === 'link') token.autolink = false
+    // Short rows are filled up to the header's width: one message can make 160,000 cells. Only their text is shown.
+    if (token.type === 'table')
+      token.rows = (token as Tokens.Table).rows.map((row) => row.filter(({ text }) => text))
   },
   renderer: { codespan: ({ text }) => `<code>${text}</code>` },
 })
@@ -54,6 +57,8 @@ const policy = {
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
   FORBID_TAGS: forbidden,
+  // By its own list the sanitiser would drop the head of a table together with its text.
+  FORBID_CONTENTS: forbidden,
   FORBID_ATTR: ['style', 'src', 'srcset', 'class', 'id', 'onclick', 'onerror'],
 }
 

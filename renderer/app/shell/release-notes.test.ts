@@ -29,6 +29,9 @@ beforeAll(async () => {
 }, 30_000)
 afterAll(() => browser?.close())
 
+const harmless =
+  '<dl><dt><mark>甲</mark></dt><dd><details open=""><summary>乙</summary>丙</details></dd></dl>'
+
 test.skipIf(lacksBrowser).each([
   ['blank', ' \n', ''],
   ['a line break counts', '# 新\n\n甲\n乙', '<h1>新</h1>\n<p>甲<br>乙</p>'],
@@ -54,6 +57,7 @@ test.skipIf(lacksBrowser).each([
     '| 甲 |\n| -: |',
     '<table>\n<thead>\n<tr>\n<th align="right">甲</th>\n</tr>\n</thead>\n</table>',
   ],
+  ['harmless markup keeps its shape', harmless, harmless],
   ['nested a thousand deep', `${'> '.repeat(1000)}甲`, `<p>${'&gt; '.repeat(1000)}甲</p>`],
   ['pictures disappear', '甲 ![乙](https://x.example/a.png)', '<p>甲 </p>'],
   [

@@ -5,9 +5,10 @@ const parser = new Marked(limitedNesting, { gfm: true, breaks: true })
 // What isn't named here is dropped: HTML has more ways to load or to lead somewhere than a list could forbid, and a
 // class would give them the look and the size of anything in the client.
 const policy = {
-  ALLOWED_TAGS:
-    `h1 h2 h3 h4 h5 h6 p div br hr blockquote pre details summary ul ol li table thead tbody tr th td
-    a strong b em i u del s code kbd sub sup`.split(/\s+/),
+  ALLOWED_TAGS: `h1 h2 h3 h4 h5 h6 p div section center br hr blockquote pre details summary ul ol li dl dt dd
+    table caption thead tbody tfoot tr th td a strong b em i u ins del s mark small code kbd sub sup`.split(
+    /\s+/,
+  ),
   ALLOWED_ATTR: ['href', 'title', 'start', 'align', 'colspan', 'rowspan', 'open'],
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
