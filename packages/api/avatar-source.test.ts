@@ -1,16 +1,25 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { avatarSource } from './avatar-source'
 
-vi.mock('./avatars', () => ({ avatarPictures: new Map([['penguin', 'own:penguin']]) }))
+test.each([
+  ['https://cdn.test/avatars/penguin.webp?v=3', 'penguin'],
+  ['https://cdn.test/gecko#x', 'gecko'],
+  ['axolotl-pink', 'axolotl-pink'],
+])('%s is shown from our own file', (address, slug) => {
+  expect(avatarSource(address)).toMatch(new RegExp(`^/.*/${slug}\\.webp`))
+})
 
 test.each([
-  ['https://cdn.test/avatars/penguin.webp?v=3', true],
-  ['https://cdn.test/penguin#x', true],
-  ['https://cdn.test/penguin.png', false],
-  ['https://cdn.test/Penguin.webp', false],
-  ['https://cdn.test/penguin.webp.bak', false],
-  ['https://cdn.test/a.webp?from=/penguin', false],
-  ['', false],
-])('the avatar %j is one of ours: %s', (address, isOurs) => {
-  expect(avatarSource(address)).toBe(isOurs ? 'own:penguin' : address)
+  'https://cdn.test/penguin.png?v=3#x',
+  'https://cdn.test/Penguin.webp',
+  'https://cdn.test/penguin.webp.bak',
+  'https://cdn.test/penguin.webp.webp',
+  'https://cdn.test/a.webp?from=/penguin',
+  'https://cdn.test/constructor',
+])('%s is shown from the server', (address) => {
+  expect(avatarSource(address)).toBe(address)
+})
+
+test.each(['', null, undefined])('%j leaves the caller its placeholder', (address) => {
+  expect(avatarSource(address)).toBe('')
 })

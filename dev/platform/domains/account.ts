@@ -1,10 +1,10 @@
+import { avatarCatalogue } from '@vostrala/api/avatars/catalogue'
 import type { MeResponse } from '@vostrala/api/records/session'
 import { Reply } from '../http/call'
 import { refuse, refuseField } from '../http/refusal'
 import type { Routes } from '../http/routes'
 import { drawPicture } from '../pictures/draw'
 import type { World } from '../world'
-import { avatarPresets } from '../world/avatar-presets'
 import type { User } from '../world/people'
 import { membershipState } from './clubs/access'
 import { currentUser } from './identities'
@@ -58,11 +58,11 @@ export function accountRoutes(world: World, api: Routes, site: Routes) {
   })
 
   api.signedIn('GET /me/avatar/presets', () => ({
-    items: avatarPresets.map((preset) => ({ ...preset, url: presetUrl(preset.slug) })),
+    items: avatarCatalogue.map((preset) => ({ ...preset, url: presetUrl(preset.slug) })),
   }))
 
   api.signedIn('POST /me/avatar/preset', (call, user) => {
-    const preset = avatarPresets.find(({ slug }) => slug === call.text('preset'))
+    const preset = avatarCatalogue.find(({ slug }) => slug === call.text('preset'))
     if (!preset) refuse(400, 'preset_unknown', '这张头像不存在')
     user.avatar_url = presetUrl(preset.slug)
     return changed(user)

@@ -1,5 +1,11 @@
-/** The pictures that everybody may choose, in the platform's order. The client ships the artwork. */
-export const avatarPresets = [
+export interface AvatarEntry {
+  slug: string
+  name: string
+  category: 'animals' | 'nature' | 'other'
+}
+
+/** The pictures that everybody may choose, in the platform's order. Plain data, so that Node.js can load it too. */
+export const avatarCatalogue: readonly AvatarEntry[] = [
   { slug: 'turkish-van-cat', name: 'Turkish Van Cat', category: 'animals' },
   { slug: 'samoyed-dog', name: 'Samoyed Dog', category: 'animals' },
   { slug: 'pulley-block', name: 'Pulley Block', category: 'other' },
