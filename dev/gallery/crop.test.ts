@@ -1,13 +1,10 @@
-import path from 'node:path'
-import { chromium, type Browser, type Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { findBrowser } from '../../scripts/browser.mjs'
+import { startGallery, type Gallery } from './gallery.fixture'
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000, expect: { poll: { timeout: 20_000 } } })
 
-let server: ViteDevServer
-let browser: Browser
+let gallery: Gallery
 let page: Page
 
 const button = (name: string) => page.getByRole('button', { name, exact: true })
@@ -29,32 +26,22 @@ async function confirmed() {
 }
 
 beforeAll(async () => {
-  server = await createServer({
-    configFile: path.join(import.meta.dirname, 'vite.config.ts'),
-    // Its own: the other gallery test runs at the same time and would replace the prepared libraries under this one.
-    cacheDir: path.join(import.meta.dirname, '../../node_modules/.vite/gallery-crop'),
-    server: { port: 0 },
-  })
-  await server.listen()
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
-  // In this window the stage is 360 px high, so it shows the 800 px samples at 0.45.
-  page = await browser.newPage({ viewport: { width: 1000, height: 800 }, reducedMotion: 'reduce' })
+  gallery = await startGallery('crop')
+  page = gallery.page
 })
 
 beforeEach(async () => {
-  await page.goto(`${server.resolvedUrls!.local[0]}kit.html`)
+  await page.goto(gallery.address)
 })
 
-afterAll(async () => {
-  await browser.close()
-  await server.close()
-})
+afterAll(() => gallery.stop())
 
 test('a drag and the arrow keys frame the part that the file holds', async () => {
   await button('自由裁剪').click()
   await button('调整右下角').hover()
   const { x, y } = (await button('调整右下角').boundingBox())!
   await page.mouse.down()
+  // In this window the stage is 360 px high, so it shows the 800 px sample at 0.45.
   await page.mouse.move(x + 10 - 360, y + 10 - 270, { steps: 4 })
   await page.mouse.up()
   await page.mouse.move(x, y)
@@ -93,17 +80,21 @@ test('an unreadable picture can only be cancelled', async () => {
   await page.getByText('无法读取图片，请取消后重新选择').waitFor()
   expect(await button('确认裁剪').isDisabled()).toBe(true)
   await page.keyboard.press('Escape')
-  expect(await page.locator('dialog').count()).toBe(0)
+  await page.locator('dialog').waitFor({ state: 'detached' })
 })
 
-test('nothing closes it while it encodes, and a result too large leaves it open for another try', async () => {
-  await page.evaluate(`{
+/** The next encoding waits for `finishEncoding()` in the page, and then comes out too large. */
+const holdEncoding = () =>
+  page.evaluate(`{
     const { toBlob } = HTMLCanvasElement.prototype
     HTMLCanvasElement.prototype.toBlob = (done) => {
       HTMLCanvasElement.prototype.toBlob = toBlob
       window.finishEncoding = () => done(new Blob([new Uint8Array(8_388_609)]))
     }
   }`)
+
+test('nothing closes it while it encodes, and a result too large leaves it open for another try', async () => {
+  await holdEncoding()
   await button('固定比例').click()
   await button('确认裁剪').click()
   await page.keyboard.press('Escape')
@@ -112,4 +103,15 @@ test('nothing closes it while it encodes, and a result too large leaves it open 
   await page.evaluate('finishEncoding()')
   await page.getByText('裁剪后的图片仍然过大，请缩小选区后重试').waitFor()
   expect((await confirmed()).size).toEqual([800, 800])
+})
+
+test('after a failure the keyboard goes on from the confirm button', async () => {
+  await holdEncoding()
+  await button('固定比例').click()
+  await button('确认裁剪').click()
+  // The browser takes the focus from a disabled button with the next frame.
+  await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
+  await page.evaluate('finishEncoding()')
+  await page.locator('dialog [role=alert]').waitFor()
+  expect(await button('确认裁剪').and(page.locator(':focus')).count()).toBe(1)
 })

@@ -1,14 +1,11 @@
-import path from 'node:path'
-import { chromium, type Browser, type Page } from 'playwright-core'
-import { createServer, type ViteDevServer } from 'vite'
+import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { findBrowser } from '../../scripts/browser.mjs'
 import { findFlaws } from './flaws'
+import { startGallery, type Gallery } from './gallery.fixture'
 
 vi.setConfig({ testTimeout: 60_000, expect: { poll: { timeout: 20_000 } } })
 
-let server: ViteDevServer
-let browser: Browser
+let gallery: Gallery
 let page: Page
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -18,25 +15,17 @@ let hours = 0
 const later = () => Date.now() + ++hours * 3_600_000
 
 beforeAll(async () => {
-  server = await createServer({
-    configFile: path.join(import.meta.dirname, 'vite.config.ts'),
-    server: { port: 0 },
-  })
-  await server.listen()
-  browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
-  page = await browser.newPage({ viewport: { width: 1000, height: 800 }, reducedMotion: 'reduce' })
+  gallery = await startGallery('kit')
+  page = gallery.page
   // What passes by itself is held still while a test looks at it.
   await page.clock.install()
-  await page.goto(`${server.resolvedUrls!.local[0]}kit.html`)
+  await page.goto(gallery.address)
   await page.waitForSelector('.gallery')
 }, 60_000)
 
 afterEach(() => page.clock.resume())
 
-afterAll(async () => {
-  await browser.close()
-  await server.close()
-})
+afterAll(() => gallery.stop())
 
 test.each([
   ['light', 380],
@@ -131,7 +120,7 @@ test('Escape closes a menu, then its dialog, and the focus goes back to the open
     page.evaluate(
       () => document.activeElement?.getAttribute('placeholder') ?? document.activeElement?.textContent,
     )
-  expect(await focused()).toBe('给房间起个名字')
+  await expect.poll(focused).toBe('给房间起个名字')
   await page.getByRole('combobox', { name: '比赛场次' }).click()
   await page.locator('dialog .app-select-menu').waitFor()
   await page.keyboard.press('Escape')
@@ -139,7 +128,7 @@ test('Escape closes a menu, then its dialog, and the focus goes back to the open
   expect(await dialogs()).toBe(1)
   await page.keyboard.press('Escape')
   await expect.poll(dialogs).toBe(0)
-  expect(await focused()).toBe('表单对话框')
+  await expect.poll(focused).toBe('表单对话框')
 })
 
 test('a running confirmation stays; a failed one can be left by keyboard', async () => {
@@ -189,8 +178,11 @@ test('a tooltip stands above its element, also above one that is disabled', asyn
   await button.hover({ force: true })
   const tip = page.getByRole('tooltip')
   await tip.waitFor()
-  const [above, below] = [(await tip.boundingBox())!, (await button.boundingBox())!]
-  expect(below.y - (above.y + above.height)).toBeCloseTo(6, 0)
+  async function gap() {
+    const [above, below] = [(await tip.boundingBox())!, (await button.boundingBox())!]
+    return below.y - (above.y + above.height)
+  }
+  await expect.poll(gap).toBeCloseTo(6, 0)
   await page.mouse.wheel(0, 50)
   await tip.waitFor({ state: 'detached' })
 })

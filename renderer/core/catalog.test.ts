@@ -1,5 +1,4 @@
-import { createPinia, setActivePinia } from 'pinia'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { CatalogCache } from '../../bridge'
 import { gameCover, gameName, loadCatalog, stickerUrl } from './catalog'
 
@@ -13,11 +12,12 @@ const newer = catalog('新名', [])
 const shown = () => [gameName('farm'), gameCover('farm'), stickerUrl('cats', 1)]
 
 function start(first: Promise<CatalogCache>) {
-  setActivePinia(createPinia())
   const onChanged = vi.fn((_listener: (next: CatalogCache) => void) => () => {})
   vi.stubGlobal('window', { vostrala: { catalog: { get: () => first, onChanged } } })
   loadCatalog()
-  return { announce: onChanged.mock.calls[0]![0], answered: first.catch(() => {}) }
+  const announce = onChanged.mock.calls[0]![0]
+  onTestFinished(() => announce({ ...newer, games: [], stickerPacks: [] }))
+  return { announce, answered: first.catch(() => {}) }
 }
 
 test('the first answer fills the lookups and an announcement replaces both lists', async () => {

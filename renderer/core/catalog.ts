@@ -3,16 +3,18 @@ import { defineStore } from 'pinia'
 import { computed, shallowRef } from 'vue'
 import type { CatalogCache } from '../../bridge'
 import { bridge } from './bridge'
+import { storeContainer } from './data'
 
 /** The page's copy of what the main process keeps. It belongs to the machine, so it outlives an account. */
-const useCatalog = defineStore('catalog', () => {
+const useStore = defineStore('catalog', () => {
   const games = shallowRef<CatalogGame[]>([])
   const packs = shallowRef<StickerPack[]>([])
   const gamesByCode = computed(() => new Map(games.value.map((game) => [game.code, game])))
   return { games, packs, gamesByCode }
 })
+const useCatalog = () => useStore(storeContainer)
 
-/** Follows the machine's catalogue of games and stickers; returns what ends that. */
+/** Follows the machine's catalog of games and stickers; returns what ends that. */
 export function loadCatalog(): () => void {
   const store = useCatalog()
   let firstAnswerWanted = true

@@ -1,5 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { formatDate, formatMoney, formatMonthDayTime, formatSmartTime, formatTime } from './format'
+import {
+  formatChinaDateTime,
+  formatDate,
+  formatMoney,
+  formatMonthDayTime,
+  formatSmartTime,
+  formatTime,
+} from './format'
 
 afterEach(() => void vi.useRealTimers())
 
@@ -11,6 +18,7 @@ test.each([
   [formatTime, at(7, 0, 5), '00:05'],
   [formatSmartTime, at(7, 9, 5), '09:05'],
   [formatSmartTime, at(6, 23, 59), '2026/3/6 23:59'],
+  [formatChinaDateTime, '2026-03-06T16:05:00Z', '2026/03/07 00:05'],
   [formatSmartTime, 0, ''],
   [formatDate, 0, ''],
   [formatTime, null, ''],

@@ -1,11 +1,13 @@
 import { mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { defineComponent, ref } from 'vue'
+import { teachingScopeKey } from '../teaching'
 import AppButton from './AppButton.vue'
 import AppCheckbox from './AppCheckbox.vue'
 import AppField from './AppField.vue'
 import AppIcon from './AppIcon.vue'
 import AppInput from './AppInput.vue'
+import AppSelect from './AppSelect.vue'
 import AppSwitch from './AppSwitch.vue'
 
 test.each([
@@ -54,4 +56,15 @@ test('an icon that came from outside and is unknown keeps its place', () => {
   const icon = mount(AppIcon, { props: { name: 'constructor' as never, size: 16 } })
   expect(icon.attributes()).toMatchObject({ width: '16', viewBox: '0 0 24 24', 'aria-hidden': 'true' })
   expect(icon.element.innerHTML).toBe('')
+})
+
+test("inside a tour a select's menu carries the tour's mark, which lifts it above the scenes", async () => {
+  const select = mount(AppSelect, {
+    props: { options: [{ value: 1, label: '一队' }] },
+    global: { provide: { [teachingScopeKey as symbol]: { id: 'tour' } } },
+    attachTo: document.body,
+  })
+  await select.get('button').trigger('click')
+  await expect.poll(() => document.querySelector('.app-select-menu[data-room-teaching=tour]')).not.toBeNull()
+  select.unmount()
 })

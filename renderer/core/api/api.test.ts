@@ -306,3 +306,20 @@ test("a club's campaigns come once each, by the page size that the server chose"
   await expect(listing).rejects.toMatchObject({ name: 'AbortError' })
   expect(timesSent('GET /clubs/2/campaigns')).toBe(3)
 })
+
+const checkinResources = ['club-checkin', 'club-campaigns'] as const
+const ticketResources = ['ticket-batches', 'ticket-status', 'ticket-ledger'] as const
+
+test.each([
+  ['claim', () => api.claimCheckinRewards(2), [...checkinResources, ...ticketResources]],
+  ['rewards/9/claim', () => api.claimContentReward(2, 9), checkinResources],
+])('checkin/%s refetches what it has changed', async (path, claim, changed) => {
+  const asked: string[] = []
+  for (const name of [...checkinResources, ...ticketResources]) {
+    await fetchResource(name, async () => asked.push(name))
+  }
+  asked.length = 0
+  answers[`POST /clubs/2/checkin/${path}`] = () => ({})
+  await claim()
+  expect(asked).toEqual(changed)
+})

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { croppedFileName } from './export-image'
 import { cropRatioLabel, initialCropSelection, moveCropSelection, resizeCropSelection } from './geometry'
 import { checkCropFile, resolveCropOptions } from './purposes'
 
@@ -63,11 +62,4 @@ test.each([
   ['chat-image', 'image/gif', 1, '请选择支持的图片格式'],
 ] as const)('%s refuses %s of %i bytes', (purpose, type, size, message) => {
   expect(() => checkCropFile({ type, size } as File, { purpose })).toThrow(message)
-})
-
-test('the result is named after its source', () => {
-  expect(['.png', 'photo.tar.gz'].map((name) => croppedFileName(name, 'png'))).toEqual([
-    'image-cropped.png',
-    'photo.tar-cropped.png',
-  ])
 })

@@ -15,6 +15,18 @@ function liesInside({ x, y, width, height }: CropSelection, picture: Size): bool
   )
 }
 
+/** A region that starts between two pixels is resampled, which blurs the text in a screenshot. */
+function onWholePixels(selection: CropSelection, picture: Size): CropSelection {
+  const width = Math.max(1, Math.round(selection.width))
+  const height = Math.max(1, Math.round(selection.height))
+  return {
+    x: Math.min(Math.round(selection.x), picture.width - width),
+    y: Math.min(Math.round(selection.y), picture.height - height),
+    width,
+    height,
+  }
+}
+
 /** Sizes the canvas and fills it with the selected region; false when it can't be drawn on. */
 export function drawSelection(
   canvas: HTMLCanvasElement,
@@ -31,7 +43,7 @@ export function drawSelection(
   return true
 }
 
-export const croppedFileName = (name: string, extension: string): string =>
+const croppedFileName = (name: string, extension: string): string =>
   `${name.replace(/\.[^.]*$/, '') || 'image'}-cropped.${extension}`
 
 /** A JPEG stays one; everything else becomes a still PNG, which keeps transparency. Never enlarges. */
@@ -41,12 +53,12 @@ export async function exportCroppedImage(
   source: File,
   maxBytes: number,
 ): Promise<File> {
-  if (!liesInside(selection, { width: image.naturalWidth, height: image.naturalHeight })) {
-    throw new Error('裁剪区域无效，请重新选择')
-  }
+  const picture = { width: image.naturalWidth, height: image.naturalHeight }
+  if (!liesInside(selection, picture)) throw new Error('裁剪区域无效，请重新选择')
   const canvas = document.createElement('canvas')
   const scale = Math.min(1, MAX_SIDE / Math.max(selection.width, selection.height))
-  if (!drawSelection(canvas, image, selection, scale)) throw new Error('无法处理图片，请重新选择')
+  const region = scale === 1 ? onWholePixels(selection, picture) : selection
+  if (!drawSelection(canvas, image, region, scale)) throw new Error('无法处理图片，请重新选择')
 
   const [type, extension] = source.type === 'image/jpeg' ? ['image/jpeg', 'jpg'] : ['image/png', 'png']
   const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, QUALITY))

@@ -1,0 +1,27 @@
+import path from 'node:path'
+import { chromium } from 'playwright-core'
+import { createServer } from 'vite'
+import { findBrowser } from '../../scripts/browser.mjs'
+
+/** The gallery's server and a blank page of 1000 × 800 px to show `address` in. Each test file gives its own name. */
+export async function startGallery(name: string) {
+  const server = await createServer({
+    configFile: path.join(import.meta.dirname, 'vite.config.ts'),
+    // Servers that share a cache replace the prepared libraries under each other's pages.
+    cacheDir: path.join(import.meta.dirname, `../../node_modules/.vite/gallery-${name}`),
+    // A file saved meanwhile must not reload the page under a test.
+    server: { port: 0, watch: null },
+  })
+  await server.listen()
+  const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  return {
+    page: await browser.newPage({ viewport: { width: 1000, height: 800 }, reducedMotion: 'reduce' }),
+    address: `${server.resolvedUrls!.local[0]}kit.html`,
+    async stop() {
+      await browser.close()
+      await server.close()
+    },
+  }
+}
+
+export type Gallery = Awaited<ReturnType<typeof startGallery>>
