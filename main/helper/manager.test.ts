@@ -235,6 +235,15 @@ test('knows when the user has allowed what the helper asked for', async () => {
   await expect(manager.approvalPending()).resolves.toBe(false)
 })
 
+test('a room does not wait for the approval of a helper that is gone, which only a new try would start', async () => {
+  const { manager } = manage()
+  helper.script.needsApproval = true
+  await manager.satisfy({}, () => {})
+  await helper.stop()
+  await expect.poll(manager.approvalPending).toBe(false)
+  await expect(manager.satisfy({}, () => {})).resolves.toMatchObject([{ code: 'helper_unavailable' }])
+})
+
 test('an old helper is never told to stop a core that somebody else may have started', async () => {
   helper.script.hello.methods = helper.script.hello.methods.filter((name) => name !== 'StopOverlayForAttempt')
   const { manager, stops } = manage()

@@ -76,6 +76,7 @@ export function createPreparation(deps: Deps) {
     async approvalPending() {
       if (installation.approvalPending?.()) return true
       if (!awaitingApproval) return false
+      // A helper that is gone holds nothing up: only the room's next try starts it, or says that it is missing.
       return diagnose(awaitingApproval).then(
         (findings) => findings.some(({ code }) => code === NEEDS_APPROVAL),
         // No answer is no approval: the room would try again, and report a failed join, at every step.

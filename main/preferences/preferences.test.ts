@@ -109,6 +109,14 @@ describe.each(['unavailable', 'throwing'] as const)('a keychain that is %s', (re
     for (const patch of patches) store.savePreferences(patch as never)
     expect(nextDay().getPreferences()).toMatchObject({ token, accounts: ids.map(account) })
   })
+
+  test('and answers again before the quit gets the token that was renewed meanwhile', () => {
+    const store = refusedClient('start')
+    store.savePreferences({ token: again.token, accounts: [again] })
+    keychainState = 'open'
+    store.flushPreferences()
+    expect(nextDay().getPreferences()).toMatchObject({ token: again.token, accounts: [again, account(1)] })
+  })
 })
 
 describe('a file that another program holds', () => {

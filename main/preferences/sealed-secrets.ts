@@ -19,8 +19,14 @@ export function createSealedSecrets(keychain: Keychain) {
   const removedIds = new Set<number>()
   let isTokenReplaced = false
   let tokenEnc: string | undefined
+  let wasRefused = false
 
-  const seal = (secret: unknown) => (isText(secret) && secret !== '' && keychain.seal(secret)) || undefined
+  function seal(secret: unknown) {
+    if (!isText(secret) || secret === '') return undefined
+    const sealed = keychain.seal(secret)
+    if (!sealed) wasRefused = true
+    return sealed ?? undefined
+  }
   const sealedForm = (sealed: unknown, plain: unknown) => (isText(sealed) && sealed) || seal(plain)
 
   function sealAccount({ token, ...profile }: SavedAccount, resumeHash: string | undefined): SealedAccount {
@@ -48,6 +54,9 @@ export function createSealedSecrets(keychain: Keychain) {
 
     accountIds: () => [...accounts.keys()],
 
+    /** Whether the last save left out a secret, or wrote an older one in its place. */
+    wasRefused: () => wasRefused,
+
     forgetToken() {
       isTokenReplaced = true
       tokenEnc = undefined
@@ -60,6 +69,7 @@ export function createSealedSecrets(keychain: Keychain) {
 
     /** The file's members for this sign-in state. */
     sealAll({ token, accounts: listed }: Preferences, onlineResume: ReadonlyMap<number, string>) {
+      wasRefused = false
       const entries = listed.map((account) => sealAccount(account, onlineResume.get(account.id)))
       const unopened = [...accounts.values()].filter(({ id }) => !listed.some((account) => account.id === id))
       tokenEnc = seal(token) ?? tokenEnc

@@ -171,7 +171,11 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       return [token ?? '', ...accounts.map((account) => account.token)]
     },
 
-    flushPreferences: saver.flushPatiently,
+    flushPreferences() {
+      // The keychain may answer by now, and the token that the file still holds may have been revoked.
+      if (secrets.wasRefused()) saver.saveSoon()
+      saver.flushPatiently()
+    },
 
     getWindowState: () => load().windowState,
     setWindowState(next: WindowState | null) {

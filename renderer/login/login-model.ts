@@ -27,8 +27,8 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
    * new account in mid-flight, and the chooser must not take the place of what is still running.
    */
   const atForm = ref(false)
-  /** The saved account that is being signed in. By id, since its record is saved anew on the way. */
-  const enteringId = ref<number>()
+  /** The saved account that is being signed in. Its record is saved anew on the way, and only the token stays. */
+  const enteringToken = ref<string>()
   const offered = shallowRef<OAuthProvider[]>([])
   const selected = shallowRef<OAuthProvider>()
   /** Raised to start a provider's authorisation afresh. */
@@ -73,15 +73,15 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     atForm.value = false
   }
 
-  const chooseAccount = ({ id, token }: SavedAccount) =>
+  const chooseAccount = ({ token }: SavedAccount) =>
     run(async () => {
       begin()
-      enteringId.value = id
+      enteringToken.value = token
       try {
         await setToken(token)
         await enter()
       } finally {
-        enteringId.value = undefined
+        enteringToken.value = undefined
       }
     })
 
@@ -166,7 +166,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     leaveSecondFactor,
 
     atForm,
-    enteringId,
+    enteringToken,
     chooseAccount,
     useOtherAccount,
 

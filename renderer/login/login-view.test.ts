@@ -242,6 +242,12 @@ test('who leaves the second factor is back at the saved accounts, which can be r
   expect(prefs).toMatchObject({ token: null, accounts: [{ token: 'saved' }] })
 })
 
+test("a saved account's preset avatar comes from our own files", async () => {
+  prefs = { accounts: [{ ...user, avatar_url: 'https://cdn.test/penguin', token: 'saved' }], token: 'saved' }
+  await open()
+  expect(document.querySelector('.account img')?.getAttribute('src')).toMatch(/^\/.*penguin\.webp/)
+})
+
 test('a saved account whose login was revoked leaves the list, with one reason', async () => {
   prefs = {
     accounts: [
@@ -258,16 +264,19 @@ test('a saved account whose login was revoked leaves the list, with one reason',
   expect(text().split('密码已修改，请重新登录')).toHaveLength(2)
 })
 
-test('the spinner stays with the account that enters, also when another is pressed meanwhile', async () => {
-  prefs.accounts = [
-    { id: 8, nickname: '小八', avatar_url: '', token: 'token-8' },
-    { ...user, nickname: '旧名', token: 'token-7' },
-  ]
+test.each([
+  ['旧名', [{ ...user, nickname: '旧名', token: 'token-7' }]],
+  ['上次登录的账号', []],
+])('the spinner stays with %s while it enters, also when another is pressed', async (name, saved) => {
+  prefs = {
+    token: 'token-7',
+    accounts: [{ id: 8, nickname: '小八', avatar_url: '', token: 'token-8' }, ...saved],
+  }
   vi.mocked(fetch).mockImplementation((url, init) =>
     String(url).endsWith('/auth/client-online') ? new Promise(() => {}) : serve(String(url), init!),
   )
   await open()
-  await press('旧名')
+  await press(name)
   await vi.waitFor(() => expect(text()).toContain('小七'))
   await press('小八')
   expect(page.findAll('.account[aria-busy]').map((row) => row.get('.name').text())).toEqual(['小七'])

@@ -61,7 +61,7 @@ test.each<[string, (overlay: OverlayController) => unknown]>([
   ['a new lease epoch', (overlay) => overlay.want(forcedRelay(2))],
   [
     'a declined repair',
-    async (overlay) => (await overlay.beginMaintenance('m'))({ ok: false, cancelled: true }),
+    async (overlay) => (await overlay.beginMaintenance('m'))({ ok: false, stage: 'client', cancelled: true }),
   ],
 ])('a swap to TCP that %s overtakes is published and locked all the same', async (_case, overtake) => {
   const { core, overlay } = await online(forcedRelay(1), measured(3))
