@@ -9,6 +9,9 @@ export function createMainWindowBridge(transport: Transport) {
   const updateVoiceWidget = send(IpcChannels.voiceWidgetUpdate)
   const onSystemResume = subscribe(IpcChannels.systemResumed)
   const onVoiceWidgetRequest = subscribe(IpcChannels.voiceWidgetRequest)
+  const onVisibilityChange = subscribe(IpcChannels.windowVisibility)
+  let isShown = true
+  onVisibilityChange((now) => (isShown = now))
 
   return {
     stewardRepair: {
@@ -125,7 +128,11 @@ export function createMainWindowBridge(transport: Transport) {
       isMaximized: request(IpcChannels.windowIsMaximized),
       onMaximizedChange: subscribe(IpcChannels.windowMaximizedChanged),
       close: send(IpcChannels.windowClose),
-      onVisibilityChange: subscribe(IpcChannels.windowVisibility),
+      /** Tells at once of a window that was hidden before the page began to listen. */
+      onVisibilityChange(callback: (isShown: boolean) => void) {
+        if (!isShown) callback(false)
+        return onVisibilityChange(callback)
+      },
     },
     shell: { setState: send(IpcChannels.shellState) },
     tray: {

@@ -9,7 +9,7 @@ import { startHelper } from './helper'
 import { platformHosts, startPlatform, type Platform } from './platform'
 import { fetchBinary, installedBinary, launchBinary } from './shell/binary'
 import { devCertificate } from './shell/certificate'
-import { hasDisplay, launch, type LaunchOptions } from './shell/launch'
+import { hasDisplay, launch, type LaunchOptions, type Shell } from './shell/launch'
 
 const usage = `npm start -- [options] [arguments for the client]
   --shell=real|stand-in    the desktop shell's binary, or Node.js with Chromium; the binary where there is one
@@ -124,9 +124,12 @@ async function main() {
   }
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void stop(0))
 
-  const run = async () => {
-    const own = (client = await start())
+  const run = async (started?: Shell): Promise<void> => {
+    const own = (client = await (started ?? start()))
     const code = await own.ended
+    const successor = 'successor' in own ? await own.successor : null
+    if (successor && own === client && !isStopping) return run(successor)
+    await successor?.kill()
     // A newer build has taken over, or the user has closed the client.
     if (own === client) await stop(code ?? 1)
   }

@@ -84,6 +84,13 @@ export async function startClient({ withTours = false, withHelper = false, ...op
     output: () => shell.output(),
     /** The exit code, once the client has ended by itself. */
     ended: () => shell.ended,
+    /** Waits for its end, and says whether it starts again by itself; everything here then means the new client. */
+    async comesBack() {
+      const successor = await shell.successor
+      await leavePages()
+      if (successor) shell = successor
+      return successor !== null
+    },
 
     page,
 
@@ -106,6 +113,19 @@ export async function startClient({ withTours = false, withHelper = false, ...op
     },
     /** The user quits; the client saves and is gone. */
     async quit() {
+      await leavePages()
+      return shell.quit()
+    },
+    /** The user quits, and a window that refuses to close holds the end back until `meanwhile` is through. */
+    async quitSlowly(meanwhile: () => unknown) {
+      await shell.evaluate(({ BrowserWindow }) => {
+        BrowserWindow.getAllWindows()[0]!.on('close', (event) => event.preventDefault())
+      })
+      await shell.desktop.quit()
+      await meanwhile()
+      await shell.evaluate(({ BrowserWindow }) => {
+        BrowserWindow.getAllWindows()[0]!.removeAllListeners('close')
+      })
       await leavePages()
       return shell.quit()
     },

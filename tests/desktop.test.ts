@@ -49,18 +49,30 @@ test('the tray keeps a closed window within reach and follows the page', async (
   const { id } = await mainWindow()
   for (const _time of ['first', 'second']) {
     await client.desktop.closeWindow(id)
-    expect(await mainWindow()).toMatchObject({ id, isVisible: false })
+    await expect.poll(mainWindow).toMatchObject({ id, isVisible: false })
     await client.desktop.clickTray()
     await soon(async () => expect(await mainWindow()).toMatchObject({ isVisible: true, isFocused: true }))
   }
   expect(await client.desktop.notifications()).toMatchObject([{ title: '沃斯拉还在后台运行' }])
 })
 
+test('a page that is loaded again in the tray learns that it is hidden', async () => {
+  await client.desktop.closeWindow((await mainWindow()).id)
+  await page.reload()
+  await page.getByRole('navigation', { name: '主导航' }).waitFor()
+  await ask(
+    ({ window }) => void window.onVisibilityChange((shown) => void Object.assign(globalThis, { shown })),
+  )
+  await expect.poll(() => page.evaluate('globalThis.shown')).toBe(false)
+  await client.desktop.clickTray()
+  await expect.poll(() => page.evaluate('globalThis.shown')).toBe(true)
+})
+
 test('a link given to a second start arrives: hidden in the tray, loading, or closed', async () => {
   await client.desktop.closeWindow((await mainWindow()).id)
   await client.startAgain(['vostrala://room/abcd'])
   await page.waitForURL('**#/join/ABCD')
-  expect(await mainWindow()).toMatchObject({ isVisible: true })
+  await expect.poll(mainWindow).toMatchObject({ isVisible: true })
 
   const { hang, clear } = client.platform.controls.next
   // The page starts with this answer.
@@ -109,10 +121,12 @@ test('a card gathers the news of its conversation, waits under the pointer, and 
   await notify(5, 2)
   await card.getByText('2 条新消息').waitFor()
   await card.locator('img').waitFor()
-  const { height } = (await card.getByRole('article').boundingBox())!
   await notify(6, 1)
-  const standing = { isVisible: true, isFocused: false, bounds: { width: 356, height: Math.ceil(height) } }
-  await soon(async () => expect(await windowsAt('notification-card')).toMatchObject([standing, standing]))
+  await soon(async () => {
+    const { height } = (await card.getByRole('article').boundingBox())!
+    const standing = { isVisible: true, isFocused: false, bounds: { width: 356, height: Math.ceil(height) } }
+    expect(await windowsAt('notification-card')).toMatchObject([standing, standing])
+  })
 
   // Nobody has to wait until a card leaves by itself.
   await client.evaluate(() => {

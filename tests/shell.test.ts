@@ -25,6 +25,12 @@ async function mainWindow() {
   })
 }
 
+async function signedInPage() {
+  const page = await client.page()
+  await page.getByRole('navigation', { name: '主导航' }).waitFor()
+  return page
+}
+
 test('the main window opens with the page of the client and keeps its place and size over a restart', async () => {
   client = await startClient()
   const { id, bounds } = await mainWindow()
@@ -69,7 +75,7 @@ test('a window that was closed for good comes back from the tray and by a second
     await Promise.all([page.waitForEvent('close'), client.desktop.closeWindow(id)])
     await soon(async () => expect(await client.desktop.windows()).toEqual([]))
     await reopen()
-    await (await client.page()).getByRole('navigation', { name: '主导航' }).waitFor()
+    await signedInPage()
   }
 })
 
@@ -124,40 +130,89 @@ test('a quit is out of sight at once, ends although the platform hangs, and keep
   expect([goodbye(), await savedCursor()]).toEqual([fullGoodbye, 'last'])
 })
 
-/** What the client that has ended wants its successor to be started with. */
-function successor() {
-  const args = /asks to be started again: (.*)/.exec(client.output())?.[1]
-  return args ? (JSON.parse(args) as string[]) : null
-}
+const link = 'vostrala://event/spring-cup'
 
-test('a start while the client quits shows no window, and is made up for with its link', async () => {
-  client = await startClient({ args: ['vostrala://open?old'] })
-  await sitInRoom()
-  for (const route of ['POST /rooms/7/leave', 'POST /me/client-lifecycle'])
-    client.platform.controls.next.hang(route)
-  await client.desktop.quit()
-  await client.startAgain(['vostrala://open', '--other'])
-  expect(await client.desktop.windows()).toMatchObject([{ isVisible: false }])
-  expect(await client.ended()).toBe(0)
-  expect(successor()).toContainEqual(expect.stringMatching(/^--user-data-dir=/))
-  expect(successor()?.filter((arg) => /^(vostrala:|--other)/.test(arg))).toEqual(['vostrala://open'])
-})
+test.each([
+  [
+    'win32',
+    [
+      () => client.startAgain(['vostrala://event/older']),
+      () => client.startAgain(['--other', link]),
+      () => client.startAgain(['--reset-window']),
+    ],
+    ['--reset-window', link],
+  ],
+  ['darwin', [() => client.desktop.openUrl(link), () => client.desktop.activate()], [link]],
+] as const)(
+  'on %s starts while the client quits show no window, and bring it back with the newest link',
+  async (platform, starts, requests) => {
+    client = await startClient({ platform, args: ['vostrala://open'] })
+    await client.signIn()
+    await client.quitSlowly(async () => {
+      for (const start of starts) await start()
+      expect(await client.desktop.windows()).toMatchObject([{ isVisible: false }])
+    })
+
+    expect(await client.comesBack()).toBe(true)
+    await (await signedInPage()).waitForURL('**#/events/spring-cup')
+    await mainWindow()
+    const args = await client.evaluate(
+      ({ app }) =>
+        app.hasSingleInstanceLock() && process.argv.slice(process.argv.indexOf(app.getAppPath()) + 1),
+    )
+    expect(args).toEqual([expect.any(String), ...requests])
+  },
+)
 
 test('an installed Mac client that has nobody to say goodbye to ends at Cmd+Q', async () => {
   client = await startClient({ platform: 'darwin', installedResources: path.resolve('resources') })
   await mainWindow()
-  expect([await client.quit(), successor()]).toEqual([0, null])
+  expect([await client.quit(), await client.comesBack()]).toEqual([0, false])
+})
+
+const crashAndLoad = (window: number) =>
+  client.evaluate(({ BrowserWindow }, which) => {
+    const { webContents } = BrowserWindow.fromId(which)!
+    webContents.forcefullyCrashRenderer()
+    return new Promise<void>((resolve) => webContents.once('did-finish-load', () => resolve()))
+  }, window)
+
+/** Playwright gives up a page that has crashed, so the main process looks. */
+const inMainPage = (code: string) =>
+  client.evaluate(
+    ({ BrowserWindow }, source) => BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(source),
+    code,
+  )
+
+test('a page that crashes in the tray comes back there, signed in and knowing that nobody sees it', async () => {
+  client = await startClient({ platform: 'win32' })
+  await client.signIn()
+  const { id } = await mainWindow()
+  await client.desktop.closeWindow(id)
+  await crashAndLoad(id)
+  await inMainPage('void vostrala.window.onVisibilityChange((now) => (window.isShown = now))')
+  await soon(async () =>
+    expect(await inMainPage(`[window.isShown, !!document.querySelector('[aria-label="主导航"]')]`)).toEqual([
+      false,
+      true,
+    ]),
+  )
+  expect(await client.desktop.windows()).toMatchObject([{ isVisible: false }])
+})
+
+test('a page that crashes while the client quits holds nothing up', async () => {
+  client = await startClient({ platform: 'win32' })
+  const { goodbye } = await sitInRoom()
+  const { id } = await mainWindow()
+  client.platform.controls.next.hang('POST /me/client-lifecycle')
+  await client.desktop.quit()
+  await client.desktop.crashPage(id)
+  expect([await client.ended(), goodbye()]).toEqual([0, fullGoodbye])
 })
 
 test('a crashed page is loaded again, and when it crashes at once the user decides', async () => {
   client = await startClient({ platform: 'win32' })
   const { id } = await mainWindow()
-  const crashAndLoad = (window: number) =>
-    client.evaluate(({ BrowserWindow }, which) => {
-      const { webContents } = BrowserWindow.fromId(which)!
-      webContents.forcefullyCrashRenderer()
-      return new Promise<void>((resolve) => webContents.once('did-finish-load', () => resolve()))
-    }, window)
   await crashAndLoad(id)
   expect(await client.desktop.dialogs()).toEqual([])
   await Promise.all([crashAndLoad(id), client.desktop.answerDialog('重新加载')])
@@ -178,7 +233,20 @@ test('Windows gets the goodbye when it asks, and what was saved since is written
     client.platform.accounts[0]!.userId,
   )
   await expect(client.desktop.endSession()).rejects.toThrow('has ended')
-  expect([await savedCursor(), successor()]).toEqual(['last', null])
+  expect([await savedCursor(), await client.comesBack()]).toEqual(['last', false])
+})
+
+test('with only the tray left Windows gets the goodbye too, and a start after a shutdown that was called off works', async () => {
+  client = await startClient({ platform: 'win32' })
+  const { bridge, goodbye } = await sitInRoom()
+  await bridge.evaluate(({ prefs }) => prefs.set({ hideToTray: false }))
+  await client.desktop.closeWindow((await mainWindow()).id)
+  await soon(async () => expect(await client.desktop.windows()).toEqual([]))
+  await client.desktop.shutDown()
+  await soon(() => expect(goodbye()).toEqual(fullGoodbye))
+  await client.startAgain()
+  expect(await client.comesBack()).toBe(true)
+  await signedInPage()
 })
 
 test('a system that goes down gets the same goodbye, once, and the sign-in is kept', async () => {

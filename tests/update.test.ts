@@ -62,17 +62,38 @@ test.skipIf(process.platform === 'win32')(
       const called = await readFile(installed('elevate.exe.called'), 'utf8')
       expect(called).toBe(`${installer} --updated /S --force-run\n`)
     }, 15_000)
-    await client.ended()
-    expect(client.output()).not.toContain('asks to be started again')
+    // That is left to the installer.
+    expect(await client.comesBack()).toBe(false)
   },
 )
 
 test('when the installer cannot start the user is told, and the client comes back', async () => {
   await rm(installed('elevate.exe'))
+  await client.signIn()
   await (await download()).getByRole('button', { name: '重启并安装' }).click({ noWaitAfter: true })
   await client.ended()
   expect(client.output()).toContain('更新安装失败')
-  expect(client.output()).toContain('asks to be started again')
+  expect(await client.comesBack()).toBe(true)
+  await (await client.page()).locator('nav[aria-label="主导航"]').waitFor()
+})
+
+test.each([
+  ['is installed at a quit', () => {}, true],
+  ['waits when the client starts again', () => client.startAgain(), false],
+  ['waits when the system goes down', () => client.desktop.shutDown(), false],
+])('an update that was left for later %s', async (_case, meanwhile, isInstalled) => {
+  await (await download()).getByRole('button', { name: '重启并安装' }).waitFor()
+  // The installer is no program here, and the process ends before the library tries its tool: note the attempt.
+  await client.evaluate(({ app }) => {
+    const { ChildProcess } = process.getBuiltinModule('node:child_process')
+    app.once('will-quit', () =>
+      Object.assign(ChildProcess.prototype, {
+        spawn: ({ file }: { file: string }) => console.log('runs', file),
+      }),
+    )
+  })
+  await client.quitSlowly(meanwhile)
+  expect(/^runs .*vostrala-1\.1\.0\.exe$/m.test(client.output())).toBe(isInstalled)
 })
 
 test('when the feed fails the user reads why, and gets the installer in the browser', async () => {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 import type { AboutPanelOptionsOptions, App as ElectronApp } from 'electron'
+import { baseWindows } from './base-window'
 import { launchBrowser, type Browser } from './browser'
 import { commandLine } from './command-line'
 import { dock } from './dock'
@@ -45,6 +46,11 @@ type Supported = Pick<
   | 'userAgentFallback'
 >
 
+/** What the launcher is told: it starts the application again when this process has ended. */
+export interface Relaunch {
+  relaunch: string[]
+}
+
 function readPackage(folder: string) {
   const file = path.join(folder, 'package.json')
   if (!existsSync(file)) return {}
@@ -62,7 +68,6 @@ class App extends EventEmitter implements Supported {
   private readyState = false
   private readonly ready = new Promise<void>((resolve) => this.once('ready', () => resolve()))
   private phase: 'running' | 'quitting' | 'gone' = 'running'
-  private successor: string[] | null = null
   private releaseLock: (() => void) | null = null
   private browser: Promise<Browser> | undefined
 
@@ -130,13 +135,13 @@ class App extends EventEmitter implements Supported {
     else if (this.phase === 'running') this.closeWindows()
   }
 
-  /** Only the launcher can start a client here, so the wish is printed at the end. */
   relaunch({ args = process.argv.slice(1) }: { args?: string[] } = {}) {
-    this.successor = args
+    if (process.connected) process.send!({ relaunch: args } satisfies Relaunch)
   }
 
   private closeWindows() {
     this.phase = 'quitting'
+    baseWindows.clear()
     if (windows.size === 0) this.leave()
     else for (const window of windows.values()) window.close()
   }
@@ -148,7 +153,8 @@ class App extends EventEmitter implements Supported {
 
   allWindowsClosed() {
     if (this.phase === 'quitting') this.leave()
-    else if (this.phase === 'running' && !this.emit('window-all-closed')) this.quit()
+    else if (this.phase === 'running' && baseWindows.size === 0 && !this.emit('window-all-closed'))
+      this.quit()
   }
 
   private leave() {
@@ -165,8 +171,6 @@ class App extends EventEmitter implements Supported {
     this.phase = 'gone'
     for (const window of windows.values()) window.destroy()
     this.emit('quit', createEvent({}), code)
-    if (this.successor)
-      console.log(`[shell] The application asks to be started again: ${JSON.stringify(this.successor)}`)
     // The browser writes local storage on its way out; the lock goes last, so that a restart finds all of it.
     void Promise.resolve(this.browser?.then((browser) => browser.close()))
       .catch(() => {})

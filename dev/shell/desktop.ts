@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Display, Point, Rectangle } from 'electron'
 import { app } from './app'
+import { baseWindows } from './base-window'
 import type { BrowserWindow } from './browser-window'
 import { clipboard } from './clipboard'
 import { createEvent } from './events'
@@ -77,6 +78,11 @@ const windowAt = (id: number) => {
   const window = windows.get(id)
   if (!window) throw new Error(`There is no window ${id}`)
   return window
+}
+
+function tellEveryWindow(event: 'query-session-end' | 'session-end') {
+  for (const window of [...windows.values(), ...baseWindows])
+    window.emit(event, createEvent({ reasons: ['shutdown'] }))
 }
 
 /**
@@ -161,12 +167,11 @@ export const desktop = {
   /** The system announces that it goes down: Windows to each window, the others to the application. */
   shutDown() {
     if (process.platform !== 'win32') return void powerMonitor.emit('shutdown', createEvent({}))
-    for (const window of windows.values())
-      window.emit('query-session-end', createEvent({ reasons: ['shutdown'] }))
+    tellEveryWindow('query-session-end')
   },
   /** Windows goes through with it: the process ends as soon as the handlers return, and this call gets no reply. */
   endSession() {
-    for (const window of windows.values()) window.emit('session-end', createEvent({ reasons: ['shutdown'] }))
+    tellEveryWindow('session-end')
     process.kill(process.pid, 'SIGKILL')
   },
   activate: () =>

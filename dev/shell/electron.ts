@@ -1,6 +1,7 @@
 // The desktop shell's module for machines without its binary. Importing it starts nothing: the browser that shows
 // the windows starts when the application takes its lock, is ready or opens one.
 export { app } from './app'
+export { BaseWindow } from './base-window'
 export { BrowserWindow } from './browser-window'
 export { clipboard, ClipboardItem } from './clipboard'
 export { desktopCapturer } from './desktop-capturer'

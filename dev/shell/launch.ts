@@ -1,8 +1,9 @@
-import { spawn } from 'node:child_process'
+import { spawn, type ChildProcess } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { root } from '../../scripts/root'
+import type { Relaunch } from './app'
 import { shellArguments } from './arguments'
 import type { BrowserStart } from './browser'
 import { shellBuild } from './bundle'
@@ -43,13 +44,33 @@ export type RemoteDesktop = {
   [K in keyof Desktop]: (...args: Parameters<Desktop[K]>) => Promise<Awaited<ReturnType<Desktop[K]>>>
 }
 
-export type Shell = Awaited<ReturnType<typeof launch>>
+export interface Shell {
+  desktop: RemoteDesktop
+  /** Runs a function in the main process. It sees its arguments alone, and both ways only plain data travel. */
+  evaluate: <Result, Arg = undefined>(
+    run: (electron: typeof Electron.CrossProcessExports, arg: Arg) => Result,
+    ...arg: Arg extends undefined ? [] : [Arg]
+  ) => Promise<Awaited<Result>>
+  process: ChildProcess
+  /** The exit code, once the client is gone. */
+  ended: Promise<number | null>
+  /** Once the client is gone: the one that it asked to be followed by, or null. */
+  successor: Promise<Shell | null>
+  output(): string
+  /** As the user quits it; the client saves what it has. */
+  quit(): Promise<number | null>
+  /** At once, without a chance to save, and with the clients that followed it. */
+  kill(): Promise<void>
+}
 
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY)
 
-/** Starts an application in the stand-in shell: a process of its own, which ends with this one. */
-export async function launch(options: LaunchOptions = {}) {
+/**
+ * Starts an application in the stand-in shell: a process of its own, which ends with this one. A command line, where
+ * one is given, takes the place of that which the options make.
+ */
+export async function launch(options: LaunchOptions = {}, commandLine?: string[]): Promise<Shell> {
   const { application = root, home, hosts = {}, isWatched = true, output = 'keep' } = options
   const [build, certificate] = await Promise.all([
     shellBuild(),
@@ -67,7 +88,7 @@ export async function launch(options: LaunchOptions = {}) {
     build,
     isWatched,
   }
-  const args = shellArguments({ ...options, application, spki: certificate?.spki })
+  const args = commandLine ?? shellArguments({ ...options, application, spki: certificate?.spki })
   const child = spawn(process.execPath, [path.join(build, 'start.mjs'), ...args], {
     cwd: application,
     env: {
@@ -86,7 +107,9 @@ export async function launch(options: LaunchOptions = {}) {
   })
   const calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   let browser: number | null = null
-  child.on('message', (message: DesktopReply | BrowserStart) => {
+  let relaunch: string[] | null = null
+  child.on('message', (message: DesktopReply | BrowserStart | Relaunch) => {
+    if ('relaunch' in message) return void (relaunch = message.relaunch)
     if ('browser' in message) return void (browser = message.browser)
     const { id, result, error } = message
     const call = calls.get(id)
@@ -104,6 +127,14 @@ export async function launch(options: LaunchOptions = {}) {
     calls.clear()
     return code
   })
+
+  let isKilled = false
+  // The last message may be read after the process has ended.
+  const allHeard = new Promise((resolve) => child.once('disconnect', resolve))
+  const successor = Promise.all([ended, allHeard]).then(
+    () => (relaunch && !isKilled ? launch(options, relaunch) : null),
+    () => null,
+  )
 
   let count = 0
   const desktop = new Proxy({} as RemoteDesktop, {
@@ -123,25 +154,21 @@ export async function launch(options: LaunchOptions = {}) {
 
   return {
     desktop,
-    /** Runs a function in the main process. It sees its arguments alone, and both ways only plain data travel. */
-    evaluate: <Result, Arg = undefined>(
-      run: (electron: typeof Electron.CrossProcessExports, arg: Arg) => Result,
-      ...arg: Arg extends undefined ? [] : [Arg]
-    ) => desktop.evaluate(String(run), arg[0]) as Promise<Awaited<Result>>,
+    evaluate: (run, ...arg) => desktop.evaluate(String(run), arg[0]) as never,
     process: child,
-    /** The exit code, once the client is gone. */
     ended,
+    successor,
     output: () => text,
-    /** As the user quits it; the client saves what it has. */
     async quit() {
       desktop.quit().catch(() => {})
       return ended
     },
-    /** At once, without a chance to save. */
     async kill() {
+      isKilled = true
       child.kill('SIGKILL')
       await ended
       if (browser) endGroup(browser)
+      await (await successor)?.kill()
     },
   }
 }

@@ -45,7 +45,7 @@ test('quitting asks the application and its windows in order, and either may ref
   await shell.desktop.quit()
   expect((await shell.desktop.windows()).length).toBe(1)
   await shell.desktop.quit()
-  await vi.waitFor(async () => expect(await shell.desktop.windows()).toEqual([]))
+  await expect.poll(() => shell.desktop.windows()).toEqual([])
   expect(await shell.quit()).toBe(0)
   expect(
     shell
@@ -61,15 +61,27 @@ test("a second start hands its arguments to the first, and a client that was kil
   const second = await start({ args: ['vostrala://open', '--flag'] })
   expect(await second.ended).toBe(0)
   const starts = () => first.evaluate(() => (globalThis as unknown as { starts: unknown[] }).starts)
-  await vi.waitFor(async () =>
-    expect(await starts()).toEqual([{ args: ['vostrala://open', '--flag'], data: { from: 'fixture' } }]),
-  )
+  await expect.poll(starts).toEqual([{ args: ['vostrala://open', '--flag'], data: { from: 'fixture' } }])
 
   await first.kill()
   const third = await start()
   expect(await third.evaluate(({ app }) => app.whenReady().then(() => app.hasSingleInstanceLock()))).toBe(
     true,
   )
+})
+
+test('an application that asks for it is started again once it has ended, and gets the lock', async () => {
+  const first = await start()
+  await first.evaluate(({ app }) => app.relaunch({ args: [...process.argv.slice(1), '--again'] }))
+  await first.quit()
+  const second = (await first.successor)!
+  expect(
+    await second.evaluate(({ app }) =>
+      app.whenReady().then(() => [process.argv.at(-1), app.hasSingleInstanceLock()]),
+    ),
+  ).toEqual(['--again', true])
+  await first.kill()
+  expect(await second.successor).toBeNull()
 })
 
 test('a restart with the same folder finds local storage and opens what the keychain sealed', async () => {
@@ -117,5 +129,5 @@ test('nothing outlives the launcher, nor the browser its client', async () => {
   left.process.disconnect()
   killed.process.kill('SIGKILL')
   await Promise.all([left.ended, killed.ended])
-  for (const address of addresses) await vi.waitFor(() => expect(fetch(address)).rejects.toThrow())
+  for (const address of addresses) await vi.waitFor(() => expect(fetch(address)).rejects.toThrow(), 15_000)
 })

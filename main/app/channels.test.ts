@@ -29,7 +29,7 @@ function serve(adapt = (registry: IpcRegistry) => registry) {
     services,
     errors: { captureMainError: vi.fn() } as never,
     menu: { updateAppMenu: vi.fn() },
-    quitPath: { prepareInstall: async () => true, onInstallFailed() {}, beforeRestart() {} },
+    quitPath: { prepareInstall: async () => true, onInstallFailed() {}, onInstallUnwanted() {} },
   })
   diagnostics.stop()
   return { ...surroundings, services, diagnostics, runHelperRepair }

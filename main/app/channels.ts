@@ -28,7 +28,7 @@ interface Deps {
   services: Services
   errors: MainErrors
   menu: AppMenu
-  quitPath: Pick<QuitPath, 'prepareInstall' | 'onInstallFailed' | 'beforeRestart'>
+  quitPath: Pick<QuitPath, 'prepareInstall' | 'onInstallFailed' | 'onInstallUnwanted'>
 }
 
 const { app, powerMonitor } = electron
@@ -68,7 +68,7 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
     onInstallFailed: quitPath.onInstallFailed,
     onState: (state) => registry.broadcastToWindows('update:state-changed', state),
   })
-  quitPath.beforeRestart(updater.postponeInstall)
+  quitPath.onInstallUnwanted(updater.postponeInstall)
 
   registerVoiceKeyHandlers(registry)
   const diagnostics = serveDiagnostics(registry, services)

@@ -1,4 +1,4 @@
-import { app, BrowserWindow, dialog } from 'electron'
+import { app, BaseWindow, BrowserWindow, dialog } from 'electron'
 import { diagnosticToolkit } from '../diagnostics'
 import { findDeepLink } from '../links'
 import type { Services } from './services'
@@ -7,12 +7,19 @@ import { createWayOut } from './way-out'
 
 export type QuitPath = ReturnType<typeof installQuitPath>
 
-/** An argument that asks for something once, as opposed to one that says how the client runs. */
-const isRequest = (arg: string) => arg === '--reset-window' || Boolean(findDeepLink([arg]))
+const { platform } = process
+
+/** The next client runs as this one does, but is asked only for what the late starts have asked for. */
+function successorArguments(late: string[]) {
+  const own = process.argv.slice(1).filter((arg) => arg !== '--reset-window' && !findDeepLink([arg]))
+  const link = findDeepLink(late)
+  // On Windows the shell refuses to start when anything follows a link.
+  return [...own, ...(late.includes('--reset-window') ? ['--reset-window'] : []), ...(link ? [link] : [])]
+}
 
 /** Ties the way out to the shell's events. */
 export function installQuitPath({ windows, tray, preferences, caches, overlays, identity, seat }: Services) {
-  let beforeRestart = () => {}
+  let postponeInstall = () => {}
 
   function flush() {
     caches.flushChatCache()
@@ -24,19 +31,22 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
   function withdraw() {
     windows.markQuitting()
     tray.destroyTray()
-    // A full screen that is hidden stays behind as a black one on macOS.
-    for (const window of BrowserWindow.getAllWindows()) if (!window.isFullScreen()) window.hide()
+    for (const window of BrowserWindow.getAllWindows()) {
+      // A full screen that is hidden stays behind as a black one on macOS.
+      if (platform !== 'darwin' || !window.isFullScreen()) window.hide()
+    }
   }
 
   const wayOut = createWayOut({
     quit: () => app.quit(),
-    goodbye: () =>
+    goodbye: (isSystemWaiting) =>
       sayGoodbye({
-        platform: process.platform,
-        markQuitting: withdraw,
+        platform,
+        isSystemWaiting,
+        withdraw,
         flush,
+        releaseSeat: seat.releaseRoomSeat,
         release: [
-          () => seat.releaseRoomSeat(),
           overlays.shutdown,
           diagnosticToolkit.flushIncidentJournals,
           diagnosticToolkit.flushRepairReceipts,
@@ -47,6 +57,13 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
       }),
   })
 
+  /** Windows tells only windows that it goes down. */
+  function hearSessionEnd(window: BaseWindow) {
+    // The process ends as soon as the handlers of session-end return: too late for the network.
+    window.on('query-session-end', () => wayOut.leave('query'))
+    window.on('session-end', flush)
+  }
+
   app.on('before-quit', (event) => {
     if (!wayOut.isGoodbyeSaid()) event.preventDefault()
     wayOut.leave('quit')
@@ -54,22 +71,22 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
   app.on('will-quit', () => {
     // The pages live until the end of the goodbye, and go on saving.
     flush()
-    const requests = wayOut.successor()
-    if (!requests) return
-    beforeRestart()
-    app.relaunch({ args: [...process.argv.slice(1).filter((arg) => !isRequest(arg)), ...requests] })
+    if (!wayOut.mayInstall()) postponeInstall()
+    const late = wayOut.successor()
+    if (late) app.relaunch({ args: successorArguments(late) })
   })
-  app.on('browser-window-created', (_event, window) => {
-    // Windows ends the process as soon as the handlers of session-end return: too late for the network.
-    window.on('query-session-end', () => wayOut.leave('query'))
-    window.on('session-end', flush)
+  app.on('browser-window-created', (_event, window) => hearSessionEnd(window))
+  app.on('window-all-closed', () => {
+    // The client lives on in the tray, with its session and its room. This window stays until the quit.
+    if (platform === 'win32' && tray.isTrayReady()) hearSessionEnd(new BaseWindow({ show: false }))
   })
 
   return {
     onSystemShutdown: () => wayOut.leave('shutdown'),
     /** True when the client is leaving, and has kept this start for the client after it. */
-    deferStart: (args: string[] = []) => wayOut.deferStart(args.filter(isRequest)),
-    beforeRestart: (step: () => void) => void (beforeRestart = step),
+    deferStart: (args: string[] = []) => wayOut.deferStart(args),
+    /** How to keep a downloaded update from being installed at this quit. */
+    onInstallUnwanted: (postpone: () => void) => void (postponeInstall = postpone),
     prepareInstall: wayOut.leaveForUpdate,
     onInstallFailed(message: string) {
       wayOut.leave('restart')

@@ -6,22 +6,27 @@ afterEach(() => void vi.useRealTimers())
 
 const after = (ms: number) => () => new Promise((resolve) => setTimeout(resolve, ms))
 
-function shutdownWith(release: (limit: number) => Promise<unknown>, platform: NodeJS.Platform = 'win32') {
+function shutdownWith(
+  release: (limit: number) => Promise<unknown>,
+  { platform = 'win32' as NodeJS.Platform, isSystemWaiting = false } = {},
+) {
   const order: string[] = []
   const start = Date.now()
   const note = (name: string) => void order.push(`${name} at ${Date.now() - start}`)
   const gone = sayGoodbye({
     platform,
-    markQuitting: () => note('quitting'),
+    isSystemWaiting,
+    withdraw: () => note('quitting'),
     flush: () => note('flush'),
-    release: [release, async () => note('seat')],
+    releaseSeat: async () => note('seat'),
+    release: [release],
     async reportExit(limit) {
       note(`exit report within ${limit}`)
       await after(100)()
     },
     endOnlineSession: async () => note('end of session'),
   })
-  return { gone, order }
+  return { gone, order, note }
 }
 
 test.each([
@@ -41,11 +46,23 @@ test.each([
   ])
 })
 
+test('a system that goes down has the goodbye said while the network is still stopping', async () => {
+  const { gone, order, note } = shutdownWith(after(500), { isSystemWaiting: true })
+  void gone.then(() => note('gone'))
+  await vi.runAllTimersAsync()
+  expect(order.slice(2)).toEqual([
+    'seat at 0',
+    'exit report within 2000 at 0',
+    'end of session at 100',
+    'gone at 500',
+  ])
+})
+
 test.each([
   ['win32', 2000],
   ['darwin', 3000],
 ] as const)('on %s the network has %i ms to come down', (platform, limit) => {
   const release = vi.fn(async () => {})
-  shutdownWith(release, platform)
+  shutdownWith(release, { platform })
   expect(release).toHaveBeenCalledWith(limit)
 })

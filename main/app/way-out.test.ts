@@ -17,7 +17,8 @@ test.each([
   [['quit', 'link', 'start'], 1, link],
   [['quit', 'link', 'query'], 1, null],
   [['shutdown', 'quit', 'link'], 1, null],
-  [['query', 'link'], 16, link],
+  [['query'], 16, []],
+  [['query', 'link'], 1, link],
   [['query', 'quit'], 1, null],
   [['update', 'restart'], 1, []],
   [['update', 'quit'], 121, []],
@@ -44,4 +45,14 @@ test.each([
   if (isSystemLeaving) wayOut.leave('query')
   await vi.advanceTimersByTimeAsync(1000)
   expect([await mayInstall, wayOut.successor()]).toEqual([!isSystemLeaving, null])
+})
+
+test.each([
+  ['quit', false],
+  ['query', true],
+  ['shutdown', true],
+] as const)('at a %s the goodbye is told whether the system waits for it', (reason, isWaiting) => {
+  const { wayOut, goodbye } = leaving()
+  wayOut.leave(reason)
+  expect(goodbye).toHaveBeenCalledWith(isWaiting)
 })

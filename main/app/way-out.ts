@@ -2,13 +2,13 @@
  * Why the client leaves, which decides what follows its goodbye. Nothing can be taken back after the goodbye (the
  * session has ended, the network is down), so the only way to a working client is a new process.
  *
- * | reason   | after the goodbye                                     | a start that came meanwhile |
- * |----------|-------------------------------------------------------|-----------------------------|
- * | quit     | quits                                                 | is made up for              |
- * | shutdown | quits                                                 | is dropped                  |
- * | update   | waits for the installer to quit it, else restarts     | waits too                   |
- * | query    | waits for Windows to end the process, else restarts   | waits too                   |
- * | restart  | quits and starts again                                | brings its arguments        |
+ * | reason   | after the goodbye                                   | a start that came meanwhile                 |
+ * |----------|-----------------------------------------------------|---------------------------------------------|
+ * | quit     | quits                                               | starts the client again                     |
+ * | shutdown | quits                                               | is dropped                                  |
+ * | update   | waits for the installer to quit it, else restarts   | is dropped: the installer starts the client |
+ * | query    | waits for Windows to end the process, else restarts | restarts without waiting                    |
+ * | restart  | quits and starts again                              | brings its arguments                        |
  */
 type Reason = 'quit' | 'shutdown' | 'update' | 'query' | 'restart'
 
@@ -26,7 +26,7 @@ const OVERTAKEN: Record<Reason, Partial<Record<Reason, Reason>>> = {
 
 interface Deps {
   /** Runs once, and never fails. */
-  goodbye: () => Promise<void>
+  goodbye: (isSystemWaiting: boolean) => Promise<void>
   quit: () => void
 }
 
@@ -49,7 +49,7 @@ export function createWayOut(deps: Deps) {
     const before = reason
     reason = before ? (OVERTAKEN[before][wanted] ?? before) : wanted
     if (isGoodbyeSaid && reason !== before) proceed(reason)
-    await (goodbye ??= deps.goodbye().then(() => {
+    await (goodbye ??= deps.goodbye(wanted === 'shutdown' || wanted === 'query').then(() => {
       isGoodbyeSaid = true
       proceed(reason!)
     }))
@@ -69,12 +69,16 @@ export function createWayOut(deps: Deps) {
     /** Keeps a start that finds the client leaving. False while it runs: the start is then the caller's. */
     deferStart(args: string[]) {
       if (!reason) return false
-      // A plain start doesn't take an earlier one's link away.
-      if (!lateStart || args.length > 0) lateStart = args
+      lateStart = [...args, ...(lateStart ?? [])]
+      // Somebody still starts programs, so the shutdown was called off.
+      if (reason === 'query') void leave('restart')
       return true
     },
 
-    /** At the very end: the arguments for the client that follows this one, or null when none does. */
+    /** At the very end. An installer would end the client that follows, or be ended half-way by the system. */
+    mayInstall: () => reason === 'update' || (reason === 'quit' && !lateStart),
+
+    /** At the very end: null when no client follows this one, else the arguments of the late starts, newest first. */
     successor: () => (reason === 'restart' ? (lateStart ?? []) : reason === 'quit' ? lateStart : null),
   }
 }

@@ -12,7 +12,8 @@ const createWindow = () => {
   })
   const startsNavigation = (url: string, isSameDocument = false) =>
     page.emit('did-start-navigation', { url, isMainFrame: true, isSameDocument })
-  return { webContents: page as never, received, startsNavigation }
+  const crashes = () => page.emit('render-process-gone')
+  return { webContents: page as never, received, startsNavigation, crashes }
 }
 
 const summer = { kind: 'event', slug: 'summer' }
@@ -51,6 +52,7 @@ test('the newest link waits for the page; once the page has asked, links are pus
 
 test.each([
   ['is being loaded anew', () => void main!.startsNavigation('file:///index.html')],
+  ['has crashed', () => void main!.crashes()],
   ['was closed, whatever other windows live', () => void (main = null)],
 ])('a link is kept while the page %s', (_case, leave) => {
   links.takeDeepLink(main!.webContents)

@@ -1,4 +1,4 @@
-import type { BrowserWindow, WebContents } from 'electron'
+import type { BrowserWindow, WebContents, WebContentsDidStartNavigationEventParams } from 'electron'
 import type { DeepLink } from '../../bridge'
 import { push } from '../ipc/push'
 import { parseDeepLink } from './deep-link'
@@ -22,12 +22,15 @@ export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPa
 
   function listenUntilNextDocument(page: WebContents) {
     listening.add(page)
-    page.on('did-start-navigation', function leave({ url, isMainFrame, isSameDocument }) {
-      // Other addresses open outside the client: the page stays, and won't ask again.
-      if (!isMainFrame || isSameDocument || !isAppPage(url)) return
-      page.off('did-start-navigation', leave)
+    function leave() {
+      page.off('did-start-navigation', navigates).off('render-process-gone', leave)
       listening.delete(page)
-    })
+    }
+    function navigates({ url, isMainFrame, isSameDocument }: WebContentsDidStartNavigationEventParams) {
+      // Other addresses open outside the client: the page stays, and won't ask again.
+      if (isMainFrame && !isSameDocument && isAppPage(url)) leave()
+    }
+    page.on('did-start-navigation', navigates).on('render-process-gone', leave)
   }
 
   function openDeepLink(link: DeepLink) {

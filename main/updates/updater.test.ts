@@ -80,6 +80,14 @@ test('an installer that is gone is found out before the client says goodbye', as
   expect(prepareInstall).not.toHaveBeenCalled()
 })
 
+test('no installer starts when the system began to go down during the goodbye', async () => {
+  const { updater, library, prepareInstall } = updaterWith(release)
+  await updater.checkAndDownloadUpdate()
+  prepareInstall.mockResolvedValue(false)
+  await updater.quitAndInstallUpdate()
+  expect(library.quitAndInstall).not.toHaveBeenCalled()
+})
+
 test('an installer that fails after the goodbye is told of once, and not tried at the restart', async () => {
   const { updater, library, onInstallFailed } = updaterWith(release)
   await updater.checkAndDownloadUpdate()

@@ -115,6 +115,7 @@ export function createUpdater(deps: Deps) {
         const { variant = VARIANT } = found.updateInfo as { variant?: unknown }
         if (variant !== VARIANT) throw new Error('更新源客户端变体不匹配，已停止下载')
         update({ status: 'downloading', ...noProgress })
+        // On macOS the state says "downloaded", and the user may install, well before this call returns.
         downloaded = { updater, files: [] }
         downloaded.files = await updater.downloadUpdate()
       } catch (error) {
@@ -145,7 +146,7 @@ export function createUpdater(deps: Deps) {
       }
     },
 
-    /** The client is about to start again, and an installer that ran at this quit would end the new one. */
+    /** The download is kept, and not installed at this quit. */
     postponeInstall() {
       if (downloaded) downloaded.updater.autoInstallOnAppQuit = false
     },

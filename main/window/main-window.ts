@@ -108,6 +108,19 @@ export function createMainWindowService(deps: Deps) {
     })
   }
 
+  function tellVisibility(window: BrowserWindow) {
+    let isShown = true
+    const tell = () => push(window.webContents, 'window:visibility', isShown)
+    function change(now: boolean) {
+      isShown = now
+      tell()
+    }
+    window.on('show', () => change(true))
+    window.on('hide', () => change(false))
+    // A page that is loaded again in the tray, as after a crash, would take itself for shown.
+    window.webContents.on('did-finish-load', () => isShown || tell())
+  }
+
   function createMainWindow({ resetBounds = false } = {}): BrowserWindow {
     if (resetBounds) {
       preferences.setWindowState(null)
@@ -153,8 +166,7 @@ export function createMainWindowService(deps: Deps) {
     trackState(window)
     window.on('maximize', () => push(window.webContents, 'window:maximized-changed', true))
     window.on('unmaximize', () => push(window.webContents, 'window:maximized-changed', false))
-    window.on('show', () => push(window.webContents, 'window:visibility', true))
-    window.on('hide', () => push(window.webContents, 'window:visibility', false))
+    tellVisibility(window)
     window.on('close', (event) => {
       const { hideToTray } = preferences.getPreferences()
       if (mainWindowCloseAction(quitting, hideToTray, tray.isTrayReady()) === 'destroy') return
