@@ -104,13 +104,13 @@ test('pages are counted by their patterns; a replay shows neither what was typed
   await soon(() => expect(recorded('record')).toContain('"url":"https://linux/room/:id"'))
   await soon(() => expect(recorded('heatmap')).toContain('"type":"click","url":"https://linux/login"'))
 
-  const views = events.filter(({ type }) => type === 'event').map(({ payload }) => payload)
-  expect(views.slice(-3)).toMatchObject([
+  const lastViews = () => events.flatMap(({ type, payload }) => (type === 'event' ? [payload] : [])).slice(-3)
+  await expect.poll(lastViews).toMatchObject([
     { url: '/login', title: '登录 · 沃斯拉', hostname: 'linux' },
     { url: '/events', title: '热门活动 · 沃斯拉' },
     { url: '/room/:id', title: '房间 · 沃斯拉' },
   ])
-  expect(events.map(({ type }) => type)).toContain('performance')
+  await expect.poll(() => events.map(({ type }) => type)).toContain('performance')
 
   const sent = JSON.stringify([events, recordings])
   const { name, password } = accounts[0]!

@@ -96,7 +96,9 @@ test('signing out ends although the server hangs, and the user can come back', a
   controls.next.hang('DELETE /auth/client-online')
   await signOut()
   await sees('选择之前登录过的账号')
-  expect(controls.requests.find(({ method }) => method === 'DELETE')).toMatchObject({ status: 0 })
+  await expect
+    .poll(() => controls.requests.find(({ method }) => method === 'DELETE'))
+    .toMatchObject({ status: 0 })
   expect(await page.getByText('账号已在其他客户端登录').count()).toBe(0)
   await isConnected(first).toBe(false)
 
@@ -133,7 +135,7 @@ test('the next account finds nothing of the one before', async () => {
   expect(await page.locator('body').innerText()).not.toMatch(/第一位|方块冬季杯/)
   await expect.poll(memory, patience).toContain(second.nickname)
   expect(await memory()).not.toMatch(new RegExp(`第一位|${first.name}`))
-  expect(controls.isConnected(first.userId)).toBe(false)
+  await isConnected(first).toBe(false)
   controls.next.clear()
   await signedIn
   await sees('方块冬季杯开始报名')

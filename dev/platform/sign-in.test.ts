@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { MeResponse } from '@vostrala/api/records/session'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { apiClient, connect, enter } from './client'
 import { startPlatform, type DemoAccount, type Platform } from './index'
 
@@ -61,7 +61,7 @@ test('the second factor takes each authenticator code once', async () => {
 test('a second client has to name the first one to take over, which ends the first', async () => {
   const first = await enter(platform, accounts.usual)
   const socket = connect(platform, first)
-  await vi.waitFor(() => expect(socket.of('ctl.ready')).toHaveLength(1))
+  await expect.poll(() => socket.of('ctl.ready')).toHaveLength(1)
 
   const second = await enter(platform, accounts.usual)
   expect(second.online).toMatchObject({ status: 409, body: { error: { code: 'client_online_conflict' } } })

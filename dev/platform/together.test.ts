@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import { connect, enter } from './client'
 import { startPlatform, type DemoAccount, type Platform } from './index'
 
@@ -20,7 +20,7 @@ afterEach(() => platform.stop())
 
 async function online(entered: Entered) {
   const socket = connect(platform, entered)
-  await vi.waitFor(() => expect(socket.of('ctl.ready')).toHaveLength(1))
+  await expect.poll(() => socket.of('ctl.ready')).toHaveLength(1)
   return socket
 }
 
@@ -37,9 +37,12 @@ test('a message sent over one socket reaches the other, once, however often it i
   sender.send('act.message.send', message, 'first')
   sender.send('act.message.send', message, 'again')
 
-  await vi.waitFor(() => expect(sender.of('resp')).toHaveLength(2))
+  await expect.poll(() => sender.of('resp')).toHaveLength(2)
   const [first, again] = sender.of('resp').map((frame) => (frame.payload as { id: number }).id)
   expect(first).toBe(again)
+  // Frames of one socket keep their order: whatever was sent before this one is there with it.
+  platform.controls.push(names[1]!.userId, { type: 'push.event.reminder' })
+  await expect.poll(() => receiver.of('push.event.reminder')).toHaveLength(1)
   const arrived = receiver.of('push.message').map((frame) => (frame.message as { body: string }).body)
   expect(arrived).toEqual(['上线了吗'])
 
@@ -56,9 +59,7 @@ test('two people meet in a room, and the room goes to whoever stays', async () =
   const socket = await online(one)
   const joined = await other.call(`POST /rooms/${id}/join`)
   expect(joined.body).toMatchObject({ notice: '', player_count: 2, host_user_id: names[0]?.userId })
-  await vi.waitFor(() =>
-    expect(socket.of('push.room.members')).toMatchObject([{ room_id: id, player_count: 2 }]),
-  )
+  await expect.poll(() => socket.of('push.room.members')).toMatchObject([{ room_id: id, player_count: 2 }])
 
   const lease = await other.call(`POST /rooms/${id}/net/lease`, {})
   expect(lease.body).toMatchObject({ provider: 'zivevu', config: { network_name: `room-${id}` } })

@@ -26,7 +26,7 @@ test('trouble is ordered for the next call of a route only', async () => {
   next.hang('POST /rooms/{id}/leave')
   const hanging = vi.fn()
   const call2 = call('POST /rooms/2001/leave', {}).then(hanging)
-  await vi.waitFor(() => expect(requests.at(-1)).toMatchObject({ path: '/rooms/2001/leave', status: 0 }))
+  await expect.poll(() => requests.at(-1)).toMatchObject({ path: '/rooms/2001/leave', status: 0 })
   expect((await call('GET /me')).status).toBe(200)
   expect(hanging).not.toHaveBeenCalled()
   next.clear()
@@ -37,7 +37,7 @@ test('trouble is ordered for the next call of a route only', async () => {
 test('while the platform is down nothing answers; afterwards it does at the same address', async () => {
   const entered = await enter(platform, first())
   const socket = connect(platform, entered)
-  await vi.waitFor(() => expect(socket.of('ctl.ready')).toHaveLength(1))
+  await expect.poll(() => socket.of('ctl.ready')).toHaveLength(1)
   platform.controls.down()
   expect((await socket.closed).code).toBe(1006)
   await expect(entered.call('GET /me')).rejects.toThrow('fetch failed')

@@ -173,19 +173,10 @@ test('keys reach the main process first, then the page, then the application men
   await page.press('input', 'Control+Shift+M')
   await page.dblclick('input')
   await page.click('input', { button: 'right' })
-  expect(
-    await page.evaluate(() =>
-      (window as unknown as { pressed: string[] }).pressed.filter((code) => code.startsWith('Key')),
-    ),
-  ).toEqual(['KeyM'])
-  await vi.waitFor(async () =>
-    expect(await shell.evaluate(() => (globalThis as unknown as { keys: string[] }).keys)).toEqual([
-      'KeyI',
-      'KeyM',
-      'menu',
-      'true word true true',
-    ]),
-  )
+  await expect
+    .poll(() => shell.evaluate(() => (globalThis as unknown as { keys: string[] }).keys))
+    .toEqual(['KeyI', 'KeyM', 'menu', 'true word true true'])
+  await expect.poll(() => page.evaluate(`pressed.filter((code) => code.startsWith('Key'))`)).toEqual(['KeyM'])
   await browser.close()
 })
 

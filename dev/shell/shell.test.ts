@@ -80,14 +80,18 @@ test('a bridge runs before the page, in a world of its own, and carries values b
       [map.has('a') && map.get('a') === undefined, bytes instanceof Uint8Array && bytes[1], date instanceof Date && +date])`)
     webContents.send('push', { since: new Date(5) })
     webContents.send('push', 'second')
-    const pushed = await page(`new Promise((done) => setTimeout(() => {
-      stop(); done([heard[0].since instanceof Date, heard[1]]) }, 50))`)
+    const until = (condition: string) =>
+      page(`new Promise(function look(done) { if (${condition}) done(); else setTimeout(look, 10, done) })`)
+    await until('heard.length === 2')
+    const pushed = await page(`stop(); bridge.subscribe((value) => (window.last = value));
+      [heard[0].since instanceof Date, heard[1]]`)
     webContents.send('push', 'after the end')
+    await until(`window.last === 'after the end'`)
     return {
       heard,
       reply,
       pushed,
-      left: await page('new Promise((done) => setTimeout(() => done(heard.length), 50))'),
+      left: await page('heard.length'),
       worlds: await page('[bridge.seenAtStart, typeof require, typeof ipcRenderer, Object.isFrozen(bridge)]'),
     }
   })
@@ -187,8 +191,11 @@ test('a page leaves for another address or opens a window only as far as the mai
     })
     const go = (code: string) => webContents.executeJavaScript(code, true)
     const opened = await go(`String(window.open('https://one.test/popup', '', 'width=300'))`)
-    await go(`location.href = 'https://one.test/kept-out'; new Promise((done) => setTimeout(done, 200))`)
-    await go(`location.href = 'mailto:someone@one.test'; new Promise((done) => setTimeout(done, 100))`)
+    for (const address of ['https://one.test/kept-out', 'mailto:someone@one.test']) {
+      const refused = new Promise((resolve) => webContents.once('will-navigate', resolve))
+      await go(`location.href = '${address}'`)
+      await refused
+    }
     const stayed = webContents.getURL().endsWith('/page.html')
     const arrived = new Promise((resolve) =>
       webContents.once('did-finish-load', () => resolve(webContents.getURL())),
