@@ -113,6 +113,27 @@ test('a title speaks of points on hover and keeps its name; without a name there
   expect(worn.map((one) => one.attributes('data-tip'))).toEqual(['甲 · 3 积分', '元老'])
 })
 
+test('of all games, the first title that has a name is the main one', () => {
+  usePeople().upsert({ id: 3, medals: { '': slot('', '元老') } })
+  const worn = show(PlayerMedals, { id: 3, allGames: true, normalTitle: '3 积分' }).findAll('.medal-badge')
+  expect(worn.map((one) => one.attributes('data-tip'))).toEqual(['3 积分'])
+})
+
+test.each([
+  ['/star.png', '', ['icon']],
+  ['/star.WEBP?v=1', '#ffd700', ['icon', 'enlarged']],
+  ['/star.png?as=.webp', '', ['icon']],
+  ['/star.webp', '#BBDEFB', ['icon', 'stencil']],
+])(
+  'the icon %s in the colour "%s" is drawn as %j, and as a dot when it fails',
+  async (iconUrl, color, look) => {
+    const badge = show(MedalBadge, { name: '常客', iconUrl, color })
+    expect(badge.get('.icon').classes()).toEqual(look)
+    await badge.get('img').trigger('error')
+    expect(badge.findAll('.icon, .dot').map((one) => one.classes())).toEqual([['dot']])
+  },
+)
+
 test.each([
   ['#FFFFFF', '#6f6f6f'],
   ['#ffd700', '#846f00'],

@@ -7,23 +7,10 @@ import { withPushedPresence } from './presence'
 /** The query of the `friends` resource. */
 export const loadFriendsWithPresence = (): Promise<Friend[]> => withPushedPresence(api.listFriends)
 
-/**
- * The requests take no signal. Unless a fetch that a newer one replaced says so itself, its caller gets whatever
- * the cache holds, or "请求已取消", instead of the newer answer.
- */
-const replaceable =
-  <T>(load: () => Promise<T>) =>
-  async ({ signal }: { signal: AbortSignal }) => {
-    const answer = await load()
-    signal.throwIfAborted()
-    return answer
-  }
-
-export const refreshFriends = (force = false) =>
-  fetchResource('friends', replaceable(loadFriendsWithPresence), force)
+export const refreshFriends = (force = false) => fetchResource('friends', loadFriendsWithPresence, force)
 
 export const refreshFriendRequests = (force = false) =>
-  fetchResource('friend-requests', replaceable(api.listFriendRequests), force)
+  fetchResource('friend-requests', api.listFriendRequests, force)
 
 export async function refreshFriendsAndRequests(force = false): Promise<void> {
   await Promise.all([refreshFriends(force), refreshFriendRequests(force)])

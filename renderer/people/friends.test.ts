@@ -1,13 +1,14 @@
 import type { Friend } from '@vostrala/api/records/social'
 import { flushPromises } from '@vue/test-utils'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createApp } from 'vue'
-import { installDataLayer, resetAccountData } from '../core/data'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { createApp, effectScope } from 'vue'
+import { installDataLayer, resetAccountData, useAccount, useResource } from '../core/data'
 import { setClientOnlineId, setToken } from '../core/request'
 import * as people from '.'
 
 const { displayName, friendList, handleFriendPush, refreshFriends, updateFriend } = people
-installDataLayer(createApp({ render: () => null }))
+const app = createApp({ render: () => null })
+installDataLayer(app)
 
 /** Requests that wait for their answer, the oldest first. */
 let open: { call: string; body: unknown; reply: (response: Response) => void }[]
@@ -92,7 +93,13 @@ test('a presence makes neither a missing nor a stale list pass for fresh', async
   }
 })
 
-test('a first load that a push overtakes ends with the newer answer', async () => {
+test('a first load that a push overtakes ends with the newer answer, also while a view holds the list', async () => {
+  useAccount().currentUser = { id: 9 } as never
+  const view = effectScope()
+  onTestFinished(() => view.stop())
+  app.runWithContext(() =>
+    view.run(() => useResource('friends', [], people.loadFriendsWithPresence, () => [])),
+  )
   const first = refreshFriends()
   handleFriendPush({ type: 'push.friend.accepted' })
   await refuse('GET /friends/requests')

@@ -12,7 +12,7 @@ export const pointText = (text: string): string =>
   text
     .replaceAll(/岚霁(?:旧版)?(?=(?:经验|积分|徽章|头衔)同步)/g, '加速器')
     .replaceAll(
-      /([+-]?(?:\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:点\s*)?经验值?/g,
+      /([+-]?(?:(?<!\d)\d{1,3}(?:,\d{3})+|\d+)(?:\.\d+)?)\s*(?:点\s*)?经验值?/g,
       (_, amount: string) => `${pointDelta(Number(amount.replaceAll(',', '')))} 积分`,
     )
     .replaceAll(/经验值?/g, '积分')

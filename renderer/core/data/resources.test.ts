@@ -353,3 +353,10 @@ test('a single fetch ends with the account', async () => {
   resetAccountData()
   await expect(fetched).rejects.toThrow('请求已取消')
 })
+
+test("a single fetch that ignores its signal doesn't hand the last account's answer to the next", async () => {
+  await fetchResource('friends', async () => 'of account 1')
+  const fetched = fetchResource('friends', async () => 'of account 1, newer', true)
+  resetAccountData()
+  await expect(fetched).rejects.toThrow('请求已取消')
+})

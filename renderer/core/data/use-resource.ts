@@ -98,10 +98,13 @@ export async function fetchResource<T>(
   const entry = shown?.active ? shown : cache.ensure<T>({ key, query, retry: 0 })
   let call = force ? cache.fetch(entry) : cache.refresh(entry)
   for (;;) {
+    const asked = entry.pending
     try {
       const { data } = await call
-      if (data !== undefined) return data
-      throw new Error('请求已取消')
+      // A query that takes no signal runs to its end although a newer fetch has replaced it; the newer one answers.
+      if (entry.pending && entry.pending !== asked) call = entry.pending.refreshCall
+      else if (data !== undefined && epoch === accountEpoch.value) return data
+      else throw new Error('请求已取消')
     } catch (error) {
       if (epoch !== accountEpoch.value) throw new Error('请求已取消', { cause: error })
       // The cache forgets only what it gave up itself: then a newer fetch answers for this one.

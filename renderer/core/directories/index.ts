@@ -35,7 +35,7 @@ export function personAllMedals(id: number): MedalSlot {
   const titles = new Map<string, HonorMedal>()
   for (const game of Object.keys(medals).sort()) {
     const { medal, honor } = medals[game]!
-    for (const title of medal ? [medal, ...honor] : honor) titles.set(title.name, title)
+    for (const title of medal ? [medal, ...honor] : honor) if (title.name) titles.set(title.name, title)
   }
   const [main, ...honor] = titles.values()
   return { medal: main ? fullTitle(main) : null, honor }
