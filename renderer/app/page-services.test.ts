@@ -49,6 +49,7 @@ vi.mock('../rooms', () => ({
 vi.mock('../seat', () => ({
   startNetSampleLoop: running('sample'),
   startNetQualityLoop: running('quality'),
+  startLeaseWatch: running('lease'),
   onActiveRoomRevoked: running('revoked'),
   useOverlay: () => ({ state: {}, leaveInBackground: async () => log.push('-network') }),
 }))
@@ -90,7 +91,7 @@ afterEach(() => vi.restoreAllMocks())
 
 const ofWindow = ['widget', 'errors', 'maximized', 'visibility', 'tray']
 const entering = (id: number) => [`people ${id}`, 'socket', 'launch']
-const ofPage = ['links', 'clipboard', 'alarm', 'catalog', 'revoked', 'sample', 'quality']
+const ofPage = ['links', 'clipboard', 'alarm', 'catalog', 'revoked', 'sample', 'quality', 'lease']
 
 test('a restored session starts everything once, and the end of the page stops it all', async () => {
   session.restore = async () => void signIn(1)
@@ -101,7 +102,7 @@ test('a restored session starts everything once, and the end of the page stops i
 
   const stopped = await since(() => page.unmount())
   expect(stopped.join(' ')).toBe(
-    '-tours -updates -widget -push -links -clipboard -alarm -revoked -sample -quality ' +
+    '-tours -updates -widget -push -links -clipboard -alarm -revoked -sample -quality -lease ' +
       '-tray -visibility -maximized -catalog -errors -socket',
   )
   expect(await since(() => signIn(2))).toEqual([])

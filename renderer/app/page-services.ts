@@ -10,7 +10,13 @@ import { ensureSession, useSession } from '../core/session'
 import { closeSocket, connectSocket } from '../core/socket'
 import { startUpdateChecks, stopUpdateChecks } from '../core/updates'
 import { watchClipboardJoinCode } from '../rooms'
-import { onActiveRoomRevoked, startNetQualityLoop, startNetSampleLoop, useOverlay } from '../seat'
+import {
+  onActiveRoomRevoked,
+  startLeaseWatch,
+  startNetQualityLoop,
+  startNetSampleLoop,
+  useOverlay,
+} from '../seat'
 import { finishRoomOnboarding, finishSoftwareOnboarding } from '../tours'
 import { bindWindowVisibility, trackWindowMaximized } from '../ui'
 import { bindDeepLinks } from './deep-links'
@@ -87,6 +93,7 @@ export function usePageServices() {
       onActiveRoomRevoked((roomId) => void leaveInBackground(roomId)),
       startNetSampleLoop(),
       startNetQualityLoop(() => overlay.value),
+      startLeaseWatch(),
     )
   }
 

@@ -23,6 +23,7 @@ export {
   type JoinAttempt,
 } from './join-attempt'
 export { renewRoomLeaseNow } from './lease-renewal'
+export { startLeaseWatch } from './lease-watch'
 export type { LeaveOutcome } from './leave-network'
 export {
   acceptPushedQuality,

@@ -69,12 +69,13 @@ function createNetwork() {
     stateOf(target.roomId, { phase: 'preparing', virtualIp: null }),
   )
   const stop = vi.fn(async (_roomId?: string): Promise<OverlayState | null> => initialOverlayState)
+  const current = vi.fn(async () => initialOverlayState)
   vi.stubGlobal('vostrala', {
     app: { info: async () => ({ version: '1.2.3', platform: 'win32' }) },
     overlay: {
       want,
       leave: stop,
-      state: async () => initialOverlayState,
+      state: current,
       onStateChange: states.subscribe,
       onReport: reports.subscribe,
       onTrace: traces.subscribe,
@@ -84,7 +85,7 @@ function createNetwork() {
   return {
     ...scope.run(useOverlay)!,
     scope,
-    main: { want, stop, states, reports, traces },
+    main: { want, stop, current, states, reports, traces },
     server: {
       lease: vi.spyOn(roomApi, 'playerRoomRoomLease').mockImplementation(async () => leaseFor()),
       events: vi.spyOn(roomApi, 'playerRoomRoomNetEvents').mockResolvedValue(undefined),
