@@ -10,13 +10,13 @@ export const myClubs = computed(() => useAccount().myClubs)
 /** The user of a reply. One without an id would look like a sign-out to the whole page. */
 export function checkUser(user: CurrentUser | undefined): CurrentUser {
   if (!user?.id) throw invalidResponse()
-  return user
+  // Views take both for texts, and the server may send null for one that was never set.
+  return { ...user, nickname: user.nickname ?? '', avatar_url: user.avatar_url ?? '' }
 }
 
 export async function fetchMe(options?: RequestOptions): Promise<MeResponse> {
   const me = await apiRequest<MeResponse>('/me', options)
-  checkUser(me?.user)
-  return me
+  return { ...me, user: checkUser(me?.user) }
 }
 
 export function applyMe(me: MeResponse): void {

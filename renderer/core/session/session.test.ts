@@ -236,6 +236,12 @@ test('a reply without a user signs nobody out', async () => {
   expect(session.useSession().currentUser.value?.id).toBe(7)
 })
 
+test('a user without a name or a picture has empty ones', async () => {
+  answers['GET /me'] = { body: { user: { id: 7, nickname: null, avatar_url: null } } }
+  await signIn()
+  expect(session.useSession().currentUser.value).toMatchObject({ nickname: '', avatar_url: '' })
+})
+
 test('an answer for an earlier online session is dropped', async () => {
   await session.refreshMe()
   expect(sent).toEqual([])
