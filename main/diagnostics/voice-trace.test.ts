@@ -1,8 +1,10 @@
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, open, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createVoiceTrace } from './voice-trace'
+
+vi.mock('node:fs/promises', { spy: true })
 
 // On Windows each user has a temporary folder of their own, and files have no owner's number.
 const isShared = process.platform !== 'win32'
@@ -31,7 +33,8 @@ test('writes one bounded line for each record', async () => {
   expect(Object.keys(lines[1])).toEqual(['receivedAt', 'pid', 'event', 'text', 'ok'])
 })
 
-test('keeps 32 entries of a record and 10000 records of a run', async () => {
+test('keeps 32 entries of a record and 10000 records of a run, and opens the file once for a burst', async () => {
+  vi.mocked(open).mockClear()
   const trace = createVoiceTrace({ folder, isShared, pid: 7 })
   trace.record(Object.fromEntries(Array.from({ length: 40 }, (_, index) => [`k${index}`, index])))
   for (let count = 2; count <= 10_001; count++) trace.record({ count })
@@ -39,7 +42,8 @@ test('keeps 32 entries of a record and 10000 records of a run', async () => {
   const lines = (await readFile(file(), 'utf8')).trim().split('\n')
   expect(Object.keys(JSON.parse(lines[0]!)).at(-1)).toBe('k31')
   expect(JSON.parse(lines.at(-1)!).count).toBe(10_000)
-}, 180_000)
+  expect([lines.length, vi.mocked(open).mock.calls.length]).toEqual([10_000, 1])
+})
 
 test('goes on after an append that failed', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
@@ -59,7 +63,9 @@ test.runIf(isShared)("never follows somebody else's link, and says so once", asy
   await writeFile(victim, 'mine')
   await symlink(victim, file())
   const trace = createVoiceTrace({ folder, isShared, pid: 7 })
-  for (const event of ['one', 'two', 'three']) trace.record({ event })
-  await trace.settled()
+  for (const event of ['one', 'two', 'three']) {
+    trace.record({ event })
+    await trace.settled()
+  }
   expect([await readFile(victim, 'utf8'), warn.mock.calls.length]).toEqual(['mine', 1])
 })

@@ -35,8 +35,9 @@ export function createVoiceTrace({ folder, isShared, pid }: Deps) {
   let taken = 0
   let stopped = false
   let chain = Promise.resolve()
+  const waiting: string[] = []
 
-  async function append(line: string) {
+  async function append(lines: string[]) {
     if (stopped) return
     const handle = await open(file, flags, 0o600)
     try {
@@ -44,16 +45,18 @@ export function createVoiceTrace({ folder, isShared, pid }: Deps) {
       if (isShared && (!stat.isFile() || stat.uid !== process.getuid?.())) {
         throw Object.assign(new Error(`${file} is no file of this user`), { code: 'EACCES' })
       }
-      await handle.writeFile(line)
+      await handle.writeFile(lines.join(''))
     } finally {
       await handle.close()
     }
   }
 
   function write(record: Record<string, unknown>) {
-    const line = traceLine(record, new Date(), pid)
+    waiting.push(traceLine(record, new Date(), pid))
+    // Lines that wait together share one append: opening a file is what costs, on Windows above all.
+    if (waiting.length > 1) return
     chain = chain
-      .then(() => append(line))
+      .then(() => append(waiting.splice(0)))
       .catch((error: NodeJS.ErrnoException) => {
         // A full disk may pass; what somebody put in the file's place won't.
         if (isShared && NOT_OURS.has(error.code ?? '')) stopped = true
