@@ -10,8 +10,9 @@ import { platformHosts, startPlatform, type Platform } from './platform'
 import { fetchBinary, installedBinary, launchBinary } from './shell/binary'
 import { devCertificate } from './shell/certificate'
 import { hasDisplay, launch, type LaunchOptions, type Shell } from './shell/launch'
+import { takeLock } from './shell/lock'
 
-const usage = `npm start -- [options] [arguments for the client]
+const usage = `npm start -- [options] [link] [-- switches for the client]
   --shell=real|stand-in    the desktop shell's binary, or Node.js with Chromium; the binary where there is one
   --headless               no windows on the screen
   --debug-port=<port>      where other programs can look into the pages
@@ -53,6 +54,14 @@ function findBinary() {
   return installedBinary() ?? fetchBinary()
 }
 
+/** False while another `npm run dev` serves the client of this folder. */
+function claimPageServer() {
+  const start = { args: positionals, directory: root, data: null }
+  const release = takeLock(path.join(userData, 'PageServer'), start, () => {})
+  if (release) process.once('exit', release)
+  return release !== null
+}
+
 /** The pages from source, with everything that the client asks of the platform on the same origin. */
 async function servePages({ port }: Platform) {
   const platform = {
@@ -85,7 +94,8 @@ async function main() {
     log: (line) => console.log(line),
   })
   const helper = await startHelper({ peers: platform.networkPeers })
-  const pages = options.watch ? await servePages(platform) : null
+  // A second start ends once it has handed over its link. The running window would follow it to a server that is gone.
+  const pages = options.watch && claimPageServer() ? await servePages(platform) : null
   console.log('\nDemo accounts (a code holds once the page has asked for it):')
   for (const { name, password, code, note } of platform.accounts) {
     console.log(`  ${name}  password ${password}${code && `  code ${code}`}  ${note}`)

@@ -43,17 +43,13 @@ if (!packagesAreCurrent()) {
 }
 
 const { findBrowser } = await import('./browser.mjs')
-if (!findBrowser()) {
-  const isDebian = existsSync('/etc/debian_version')
-  if (isDebian && process.getuid?.() !== 0) fail('Chromium is missing. Run: sudo apt-get install chromium')
-  if (isDebian) {
-    console.log('[setup] installing Chromium')
-    const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    const installed =
-      run('apt-get', ['update', '-qq'], { env }) &&
-      run('apt-get', ['install', '-y', '-qq', 'chromium'], { env })
-    if (!installed) fail('Chromium could not be installed. Run: apt-get update && apt-get install chromium')
-  } else if (!run('npx', ['install-electron'])) {
-    fail('No browser and no desktop shell. Install Chrome or Chromium, or run: npx install-electron')
-  }
+// Other systems go on without one: `npm start` fetches the desktop shell, and what needs a browser says so.
+if (!findBrowser() && existsSync('/etc/debian_version')) {
+  if (process.getuid?.() !== 0) fail('Chromium is missing. Run: sudo apt-get install chromium')
+  console.log('[setup] installing Chromium')
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const installed =
+    run('apt-get', ['update', '-qq'], { env }) &&
+    run('apt-get', ['install', '-y', '-qq', 'chromium'], { env })
+  if (!installed) fail('Chromium could not be installed. Run: apt-get update && apt-get install chromium')
 }

@@ -41,7 +41,8 @@ export async function startClient({ withTours = false, withHelper = false, ...op
 
   const start = (args = options.args ?? []) =>
     launch({
-      args: [`--user-data-dir=${path.join(folder, 'data')}`, ...args],
+      args,
+      userData: path.join(folder, 'data'),
       env: { ...helper?.env, ...options.env },
       platform: options.platform,
       installedResources: options.installedResources,

@@ -160,7 +160,7 @@ test.each([
       ({ app }) =>
         app.hasSingleInstanceLock() && process.argv.slice(process.argv.indexOf(app.getAppPath()) + 1),
     )
-    expect(args).toEqual([expect.any(String), ...requests])
+    expect(args).toEqual(requests)
   },
 )
 

@@ -42,7 +42,7 @@ async function start(application: string, hosts: Record<string, number>): Promis
   const begin = performance.now()
   const shell = await launch({
     application,
-    args: [`--user-data-dir=${home}/data`],
+    userData: path.join(home, 'data'),
     home,
     hosts,
     headless: true,

@@ -1,6 +1,9 @@
 // Loaded before the shell's installer, which by itself is silent for the first half minute of its download and says
-// no more than "fetch failed" of a network that is down.
+// no more than "fetch failed" or "terminated" of a network that is down.
 const plainFetch = globalThis.fetch
+
+// When every address of a host fails, the cause has a code and no message.
+const reasonOf = (error) => error.cause?.message || error.cause?.code || error.message
 
 /** Lets a body pass, with a line for each tenth of it. */
 function progress(total) {
@@ -19,12 +22,15 @@ function progress(total) {
 
 globalThis.fetch = async (url, options) => {
   const response = await plainFetch(url, options).catch((error) => {
-    // When every address of a host fails, the cause has a code and no message.
-    const reason = error.cause?.message || error.cause?.code || error.message
-    console.error(`[start] ${new URL(url).host} can't be reached: ${reason}`)
+    console.error(`[start] ${new URL(url).host} can't be reached: ${reasonOf(error)}`)
     throw error
   })
   const total = Number(response.headers.get('content-length'))
   if (!response.ok || !response.body || !total) return response
-  return new Response(response.body.pipeThrough(progress(total)), response)
+  const { readable, writable } = progress(total)
+  response.body.pipeTo(writable, { preventAbort: true }).catch((error) => {
+    console.error(`[start] The download broke off: ${reasonOf(error)}`)
+    return writable.abort(error)
+  })
+  return new Response(readable, response)
 }
