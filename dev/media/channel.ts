@@ -1,0 +1,106 @@
+import {
+  DisconnectReason,
+  ParticipantInfo_State,
+  ParticipantUpdate,
+  SpeakersChanged,
+  TrackType,
+  TrackUnpublishedResponse,
+} from '@livekit/protocol'
+import { newSid, participantInfo, type Member, type Publication, type Signal } from './member'
+
+/** A pause between two words doesn't end the speaking. */
+const SPEAKING_HOLD_MS = 400
+
+export type Channel = ReturnType<typeof createChannel>
+
+/** Members who hear each other. Video ends here, where a recorder would take it. */
+export function createChannel(name: string) {
+  const members = new Set<Member>()
+  let hearings: { listener: Member; publication: Publication; stop: () => void }[] = []
+  let speaking: Member[] = []
+
+  function tellAll(signal: Signal) {
+    for (const member of members) member.tell(signal)
+  }
+
+  function announce(member: Member, state?: ParticipantInfo_State) {
+    member.version++
+    const participants = [participantInfo(member, state)]
+    tellAll({ case: 'update', value: new ParticipantUpdate({ participants }) })
+  }
+
+  function connect(from: Member, publication: Publication, listener: Member) {
+    if (listener === from || publication.info.type !== TrackType.AUDIO) return
+    hearings.push({ listener, publication, stop: listener.hear(from, publication) })
+  }
+
+  function disconnect(ends: (hearing: (typeof hearings)[number]) => boolean) {
+    for (const hearing of hearings.filter(ends)) hearing.stop()
+    hearings = hearings.filter((hearing) => !ends(hearing))
+  }
+
+  function unpublish(member: Member, publication: Publication) {
+    if (!member.publications.delete(publication)) return
+    announce(member)
+    disconnect((hearing) => hearing.publication === publication)
+  }
+
+  const find = (identity: string) => [...members].find((member) => member.identity === identity)
+
+  return {
+    name,
+    sid: newSid('RM'),
+    members: members as ReadonlySet<Member>,
+    find,
+    announce,
+    unpublish,
+
+    /** `greet` gets the others before anything else is sent to the newcomer. */
+    join(member: Member, greet: (others: Member[]) => void = () => {}) {
+      find(member.identity)?.end(DisconnectReason.DUPLICATE_IDENTITY)
+      const others = [...members]
+      greet(others)
+      announce(member)
+      members.add(member)
+      for (const other of others) for (const sent of other.publications) connect(other, sent, member)
+    },
+
+    leave(member: Member) {
+      if (!members.delete(member)) return
+      announce(member, ParticipantInfo_State.DISCONNECTED)
+      disconnect(({ listener, publication }) => listener === member || member.publications.has(publication))
+    },
+
+    publish(member: Member, publication: Publication) {
+      member.publications.add(publication)
+      announce(member)
+      for (const listener of members) connect(member, publication, listener)
+    },
+
+    /** Who may no longer publish loses their tracks. */
+    allow(member: Member, canPublish: boolean) {
+      if (member.canPublish === canPublish) return
+      member.canPublish = canPublish
+      announce(member)
+      if (canPublish) return
+      for (const publication of member.publications) {
+        const value = new TrackUnpublishedResponse({ trackSid: publication.info.sid })
+        member.tell({ case: 'trackUnpublished', value })
+        unpublish(member, publication)
+      }
+    },
+
+    /** Says it again while anybody speaks, as levels would: a client that is still connecting misses the first word. */
+    reviewSpeakers() {
+      const since = performance.now() - SPEAKING_HOLD_MS
+      const sounds = ({ soundAt, info }: Publication) => soundAt > since && !info.muted
+      const before = speaking
+      speaking = [...members].filter(({ publications }) => [...publications].some(sounds))
+      const speakers = [...new Set([...before, ...speaking])].map((member) => {
+        const active = speaking.includes(member)
+        return { sid: member.sid, active, level: active ? 0.5 : 0 }
+      })
+      if (speakers.length) tellAll({ case: 'speakersChanged', value: new SpeakersChanged({ speakers }) })
+    },
+  }
+}

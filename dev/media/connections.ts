@@ -1,0 +1,127 @@
+import { SessionDescription, TrackType, type TrackInfo } from '@livekit/protocol'
+import {
+  MediaStream,
+  MediaStreamTrack,
+  RTCPeerConnection,
+  RTP_EXTENSION_URI,
+  useAudioLevelIndication,
+  useOPUS,
+  useVP8,
+  type RTCRtpTransceiver,
+  type RtpPacket,
+} from 'werift'
+import { createPublication, forward, type Member, type Publication, type Signal } from './member'
+
+/** In dB below full scale; anything softer is nobody speaking. */
+const SOFTEST_SPEECH = 50
+
+const createConnection = () =>
+  new RTCPeerConnection({
+    // The browser finds us: no candidates of its own are needed, and nothing leaves this machine.
+    iceLite: true,
+    iceServers: [],
+    iceUseIpv4: false,
+    iceUseIpv6: false,
+    iceAdditionalHostAddresses: ['127.0.0.1'],
+    iceInterfaceAddresses: { udp4: '127.0.0.1' },
+    bundlePolicy: 'max-bundle',
+    // The browser's own number for Opus: under another one it drops every packet without a word.
+    codecs: { audio: [useOPUS({ payloadType: 111 })], video: [useVP8()] },
+    headerExtensions: { audio: [useAudioLevelIndication()], video: [] },
+  })
+
+interface Arrivals {
+  publish(publication: Publication): void
+  unpublish(publication: Publication): void
+}
+
+/** The connection over which a client sends. It names each track first, then offers it. */
+export function createIncoming({ publish, unpublish }: Arrivals) {
+  const connection = createConnection()
+  const named: TrackInfo[] = []
+  const received = new Map<RTCRtpTransceiver, Publication>()
+
+  function receive(transceiver: RTCRtpTransceiver) {
+    const type = transceiver.kind === 'audio' ? TrackType.AUDIO : TrackType.VIDEO
+    const at = named.findIndex((info) => info.type === type)
+    if (at < 0) return
+    const publication = createPublication(named.splice(at, 1)[0]!)
+    received.set(transceiver, publication)
+    transceiver.receiver.track.onReceiveRtp.subscribe((packet, extensions) => {
+      const sound = extensions?.[RTP_EXTENSION_URI.audioLevelIndication] as { level: number } | undefined
+      forward(publication, packet, !!sound && sound.level < SOFTEST_SPEECH)
+    })
+    publish(publication)
+  }
+
+  return {
+    expect: (info: TrackInfo) => void named.push(info),
+    /** Also a track that is named and has not arrived yet. */
+    find: (sid: string) =>
+      [...named, ...[...received.values()].map(({ info }) => info)].find((info) => info.sid === sid),
+    async answer({ sdp, id }: SessionDescription): Promise<Signal> {
+      await connection.setRemoteDescription({ type: 'offer', sdp })
+      await connection.setLocalDescription(await connection.createAnswer())
+      for (const transceiver of connection.getTransceivers()) {
+        const isSent = ['recvonly', 'sendrecv'].includes(transceiver.offerDirection)
+        const publication = received.get(transceiver)
+        if (isSent && !publication) receive(transceiver)
+        if (!isSent && publication) unpublish(publication)
+      }
+      const value = new SessionDescription({ type: 'answer', sdp: connection.localDescription!.sdp, id })
+      return { case: 'answer', value }
+    },
+    close() {
+      // The connection forgets a track that was taken back, whose reports would go on for ever.
+      for (const { receiver } of received.keys()) receiver.stop()
+      return connection.close()
+    },
+  }
+}
+
+/** The connection over which a client hears the others. One offer is out at a time; later tracks wait for its answer. */
+export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unknown) => void) {
+  const connection = createConnection()
+  let waiting: (() => void)[] = []
+  let isOffering = false
+  let isClosed = false
+  let offers = 0
+
+  async function offer() {
+    if (isOffering || isClosed || !waiting.length) return
+    isOffering = true
+    for (const add of waiting) add()
+    waiting = []
+    await connection.setLocalDescription(await connection.createOffer())
+    const { sdp } = connection.localDescription!
+    tell({ case: 'offer', value: new SessionDescription({ type: 'offer', sdp, id: ++offers }) })
+  }
+
+  return {
+    hear(from: Member, { info, listeners }: Publication) {
+      const track = new MediaStreamTrack({ kind: 'audio' })
+      function pass(packet: RtpPacket) {
+        const copy = packet.clone()
+        // Their numbers were agreed on the sender's connection, and mean something else on this one.
+        copy.header.extension = false
+        copy.header.extensions = []
+        track.writeRtp(copy)
+      }
+      const streams = [new MediaStream({ id: `${from.sid}|${info.sid}` })]
+      listeners.add(pass)
+      waiting.push(() => connection.addTransceiver(track, { direction: 'sendonly', streams }))
+      offer().catch(fail)
+      // The track stays in the connection, silent: the client lets go of it when its owner no longer lists it.
+      return () => void listeners.delete(pass)
+    },
+    async accept({ sdp }: SessionDescription) {
+      await connection.setRemoteDescription({ type: 'answer', sdp })
+      isOffering = false
+      await offer()
+    },
+    close() {
+      isClosed = true
+      return connection.close()
+    },
+  }
+}
