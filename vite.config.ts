@@ -34,7 +34,7 @@ export default defineConfig({
         main: path.join(pages, 'index.html'),
         'notification-card': path.join(pages, 'notification-card.html'),
         notifications: path.join(pages, 'notifications.html'),
-        'voice-widget': path.join(pages, 'voice-widget/index.html'),
+        'voice-widget': path.join(pages, 'voice-widget.html'),
       },
     },
   },

@@ -262,7 +262,7 @@ test('a system that goes down gets the same goodbye, once, and the sign-in is ke
 
 /** A window of the client that isn't the main one, with a script before its page. */
 async function openSideWindow(name: string, preload: string) {
-  const file = path.resolve('out/renderer/voice-widget/index.html')
+  const file = path.resolve('out/renderer/voice-widget.html')
   await client.evaluate(
     ({ BrowserWindow }, { file, preload, name }) =>
       new BrowserWindow({ webPreferences: { preload } }).loadFile(file, { hash: name }),

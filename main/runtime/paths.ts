@@ -15,7 +15,7 @@ export const PAGE_FILES = [
   'index.html',
   'notification-card.html',
   'notifications.html',
-  'voice-widget/index.html',
+  'voice-widget.html',
 ] as const
 
 export const pageFile = (page: (typeof PAGE_FILES)[number]) => path.join(pagesFolder, page)

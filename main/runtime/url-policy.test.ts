@@ -47,7 +47,7 @@ test.each([
 
 test.each([
   ['index.html', true],
-  ['voice-widget/index.html', true],
+  ['voice-widget.html', true],
   ['assets/logo.svg', false],
   ['../index.html', false],
 ])('whether %s is a page of ours', (file, isPage) => {

@@ -12,46 +12,58 @@ interface Deps {
   openExternal: Shell['openExternal']
 }
 
-/** macOS shows other windows' contents only to programs that the user has let; asking means trying once. */
-export function serveScreenPermission(registry: IpcRegistry, deps: Deps) {
-  const { platform, systemPreferences, desktopCapturer } = deps
-  let asking: Promise<unknown> | null = null
+export type ScreenAccess = ReturnType<typeof createScreenAccess>
 
-  function screenPermissionState(): ScreenPermission {
+/** macOS shows other windows' contents only to programs that the user has let; asking means trying once. */
+export function createScreenAccess({ platform, systemPreferences, desktopCapturer, openExternal }: Deps) {
+  let asking: Promise<unknown> | null = null
+  let hasAsked = false
+
+  function readScreenPermission(): ScreenPermission {
     if (platform === 'win32') return 'granted'
     if (platform !== 'darwin') return 'unsupported'
-    return systemPreferences.getMediaAccessStatus('screen') === 'granted' ? 'granted' : 'required'
+    try {
+      return systemPreferences.getMediaAccessStatus('screen') === 'granted' ? 'granted' : 'required'
+    } catch {
+      return 'required'
+    }
   }
 
-  async function probeScreenPermission(): Promise<ScreenPermission> {
-    if (screenPermissionState() !== 'required') return screenPermissionState()
-    const capture = () =>
-      desktopCapturer
-        .getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } })
-        .catch(() => {})
-    asking ??= Promise.race([
-      capture(),
-      new Promise((resolve) => setTimeout(resolve, ASK_MS).unref()),
-    ]).finally(() => (asking = null))
-    await asking
-    return screenPermissionState()
+  const capture = () =>
+    desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } }).catch(() => {})
+
+  /** Unless forced, the user is troubled once in the life of the process. */
+  async function probeScreenPermission(forced: boolean): Promise<ScreenPermission> {
+    if (readScreenPermission() === 'required' && !asking && (forced || !hasAsked)) {
+      hasAsked = true
+      const patience = new Promise((resolve) => setTimeout(resolve, ASK_MS).unref())
+      asking = Promise.race([capture(), patience]).finally(() => (asking = null))
+    }
+    if (readScreenPermission() === 'required') await asking
+    return readScreenPermission()
   }
 
+  async function openScreenSettings() {
+    if (platform === 'darwin') await openExternal(SETTINGS)
+  }
+
+  return { readScreenPermission, probeScreenPermission, openScreenSettings }
+}
+
+export function serveScreenPermission(registry: IpcRegistry, access: ScreenAccess) {
   registry.handle('voice-widget:screen-permission', {
     from: 'main-window',
     otherwise: () => refuse('没有屏幕权限查询权限'),
-    run: screenPermissionState,
+    run: access.readScreenPermission,
   })
   registry.handle('voice-widget:request-screen-permission', {
     from: 'main-window',
     otherwise: () => refuse('没有屏幕权限申请权限'),
-    run: probeScreenPermission,
+    run: () => access.probeScreenPermission(true),
   })
   registry.handle('voice-widget:open-screen-settings', {
     from: 'main-window',
     otherwise: () => refuse('没有系统设置访问权限'),
-    run: async () => {
-      if (platform === 'darwin') await deps.openExternal(SETTINGS)
-    },
+    run: access.openScreenSettings,
   })
 }

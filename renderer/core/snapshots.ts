@@ -13,8 +13,11 @@ function applyTheme(theme: Theme) {
   else dataset.theme = theme
 }
 
-/** The newest that the main process has said to this page, whose colours follow it. */
-export function useSnapshots<Snapshot extends { revision: number; theme: Theme }>(source: Source<Snapshot>) {
+/** The newest that the main process has said to a small window's page, whose colours follow it. */
+export function useSnapshots<Snapshot extends { revision: number; theme: Theme }>(
+  source: Source<Snapshot>,
+  logName: string,
+) {
   const snapshot = shallowRef<Snapshot | null>(null)
 
   function take(next: Snapshot) {
@@ -31,7 +34,7 @@ export function useSnapshots<Snapshot extends { revision: number; theme: Theme }
       take(await source.snapshot())
       return true
     } catch (error) {
-      console.warn('[notifications] 状态同步失败', error)
+      console.warn(`[${logName}] 状态同步失败`, error)
       return false
     }
   }

@@ -1,11 +1,11 @@
 import { computed } from 'vue'
 import type { NotificationItem } from '../../bridge'
 import type { NotificationCardBridge } from '../../bridge/notification-card'
-import { useSnapshots } from './snapshots'
+import { useSnapshots } from '../core/snapshots'
 
 /** One notification: what the main process says of it, and what the user does with it. */
 export function useCardModel(bridge: NotificationCardBridge) {
-  const { snapshot, load } = useSnapshots(bridge)
+  const { snapshot, load } = useSnapshots(bridge, 'notifications')
   const isOpen = computed(() => Boolean(snapshot.value?.item))
   let isHovered = false
   let height = 0

@@ -1,0 +1,43 @@
+import type { Point, Rectangle, Screen } from 'electron'
+
+/** Rows are 32 px high and 6 px apart, inside 12 px of padding and a border: the page's styles say the same. */
+export const ROW_PITCH = 38
+export const FIRST_ROW_TOP = 13
+export const MIN_SIZE = { width: 180, height: 58 }
+const WIDTH = 300
+
+export const voiceWidgetHeight = (rows: number) => Math.max(MIN_SIZE.height, 20 + ROW_PITCH * rows)
+
+export const contains = (area: Rectangle, { x, y }: Point) =>
+  x >= area.x && x < area.x + area.width && y >= area.y && y < area.y + area.height
+
+const overlaps = (a: Rectangle, b: Rectangle) =>
+  a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
+
+/** As near to the place as the work area allows; a list that is too long keeps its top in sight. */
+export function fitInto(area: Rectangle, place: Point, height: number): Rectangle {
+  const width = Math.min(WIDTH, area.width)
+  return {
+    x: Math.max(area.x, Math.min(place.x, area.x + area.width - width)),
+    y: Math.max(area.y, Math.min(place.y, area.y + area.height - height)),
+    width,
+    height,
+  }
+}
+
+/** Where the user left it, while that place is on a display; else the primary display's upper right corner. */
+export function voiceWidgetBounds(
+  screen: Pick<Screen, 'getAllDisplays' | 'getPrimaryDisplay'>,
+  saved: Point | null,
+  height: number,
+): Rectangle {
+  if (saved) {
+    const areas = screen.getAllDisplays().map(({ workArea }) => workArea)
+    const home =
+      areas.find((area) => contains(area, saved)) ??
+      areas.find((area) => overlaps(area, { ...saved, width: WIDTH, height }))
+    if (home) return fitInto(home, saved, height)
+  }
+  const { x, y, width } = screen.getPrimaryDisplay().workArea
+  return { x: x + width - 280, y: y + 24, width: 260, height }
+}

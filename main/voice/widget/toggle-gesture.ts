@@ -1,0 +1,25 @@
+const TOGGLES = 4
+const WITHIN_MS = 3_000
+
+/** Switching the widget off and on twice in quick succession calls it home, for one that got lost off the screen. */
+export function createToggleGesture() {
+  let enabled = false
+  let count = 0
+  let firstAt = 0
+
+  return {
+    restart(seen: boolean) {
+      enabled = seen
+      count = 0
+    },
+    /** True when this switch completes the gesture. */
+    countWidgetToggle(seen: boolean): boolean {
+      if (seen === enabled) return false
+      enabled = seen
+      const now = performance.now()
+      if (count === 0 || now - firstAt > WITHIN_MS) [count, firstAt] = [0, now]
+      count = (count + 1) % TOGGLES
+      return count === 0
+    },
+  }
+}
