@@ -1,3 +1,5 @@
+import type { CheckinResultPayload, CheckinRewardPayload } from './clubs'
+
 export type ConversationKind = 'direct' | 'club' | 'club_service' | 'club_ai_consult' | 'room'
 
 /** One row of the conversation list, as the server sends it. */
@@ -20,7 +22,7 @@ export interface Conversation {
   last_read_seq: number
   last_mention_seq: number
   last_message_at: string | null
-  last_activity_at?: string
+  last_activity_at?: string | null
   last_body: string
   last_kind: string
   last_sender_user_id: number | null
@@ -30,6 +32,74 @@ export interface Conversation {
   pinned: boolean
   temporary?: boolean
 }
+
+export interface TextPayload {
+  /** `auth`: the steward asks to repair the user's network. */
+  network_repair?: string
+  /** What the AI steward did for this answer. */
+  tool_steps?: { label?: string; ok?: boolean }[]
+}
+
+export interface StickerPayload {
+  pack: string
+  id: number
+}
+
+export interface SystemEventPayload {
+  event: 'join' | 'leave' | 'kick' | 'stream'
+  user_id: number
+}
+
+export interface DicePayload {
+  value: number
+}
+
+export interface InvitePayload {
+  room_id: number
+  code: string
+}
+
+export interface CheckinPayload {
+  /** The day that a send claims. */
+  expected_day?: string
+  day?: string
+}
+
+export interface LuckyBagPayload {
+  club_id: number
+  room_id: number | null
+  distribution_id: number
+  title?: string
+  description?: string
+  prize_count: number
+  expires_at: string | null
+}
+
+export interface LuckyBagBroadcastPayload {
+  text?: string
+  prize_name?: string
+}
+
+/** What the server puts into `payload`, by kind. Other clients write some of it, so readers check what they take. */
+export interface MessagePayloads {
+  text: TextPayload
+  sticker: StickerPayload
+  system: SystemEventPayload
+  dice: DicePayload
+  invite: InvitePayload
+  image: object
+  checkin_entry: object
+  checkin: CheckinPayload
+  checkin_result: CheckinResultPayload
+  checkin_greeting: { text: string }
+  checkin_reward: CheckinRewardPayload
+  checkin_claim: { text: string }
+  lucky_bag: LuckyBagPayload
+  lucky_bag_broadcast: LuckyBagBroadcastPayload
+  lucky_bag_fulfillment: object
+}
+
+export type MessageKind = keyof MessagePayloads
 
 /** One message; local sends carry the three fields at the end as well. */
 export interface ChatMessage {

@@ -230,8 +230,8 @@ export interface RoomRating {
 }
 
 export interface RoomInviteResult {
-  sent: number
-  failed: { target: string; id: number; reason: string }[]
+  sent: { target: 'user' | 'club'; id: number }[]
+  failed: { target: 'user' | 'club'; id: number; reason?: string }[]
 }
 
 export interface LuckyBagPrize {

@@ -29,6 +29,7 @@ export interface ActiveRoom {
 export interface StaffClub {
   id: number
   name?: string
+  avatar_url?: string | null
   [field: string]: unknown
 }
 

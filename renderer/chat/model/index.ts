@@ -1,0 +1,56 @@
+/** What messages and conversations say, how they are ordered, and the texts that players pass around. No state. */
+export type {
+  ChatMessage,
+  Conversation,
+  ConversationKind,
+  DicePayload,
+  InvitePayload,
+  MessageKind,
+  OutgoingMessage,
+  StickerPayload,
+  SystemEventPayload,
+} from '@vostrala/api/records/chat'
+export {
+  compareConversations,
+  conversationAvatar,
+  conversationLabel,
+  conversationSummary,
+  conversationTitle,
+  hasMention,
+  isFutureTime,
+  lastMessagePreview,
+  prefixSender,
+  readableText,
+  sortConversations,
+} from './conversations'
+export { neighbourImageId, viewableImages } from './images'
+export { decodeMentions, encodeMentions, mentionLabel, renderMentionText, type MentionSpan } from './mentions'
+export {
+  checkinMessageText,
+  classifySeq,
+  diceValueOf,
+  inviteOf,
+  isCheckinKind,
+  isKnownMessageKind,
+  lastMessageFields,
+  payloadOf,
+  stickerOf,
+  systemEventText,
+  unsupportedMessageText,
+} from './messages'
+export { isRetryableError, retryWithBackoff } from './retry'
+export {
+  countsAsServiceUnread,
+  isFromOtherParty,
+  isServiceKind,
+  isServiceSteward,
+  isStewardConversationFor,
+} from './service-sides'
+export {
+  buildGatheringInviteText,
+  buildRoomInviteText,
+  formatBoardingCode,
+  normalizeRoomCode,
+  parseBoardingCode,
+  type BoardingCode,
+} from './share-codes'

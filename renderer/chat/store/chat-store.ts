@@ -1,0 +1,132 @@
+import { isId } from '@vostrala/api/id'
+import type { ChatMessage } from '@vostrala/api/records/chat'
+import { classifySeq, isServiceKind } from '../model'
+import { createHistory } from './history'
+import { createListLoads } from './list-loads'
+import { createMessageLists } from './message-lists'
+import { createOutbox } from './outbox'
+import { createPresence } from './presence'
+import { createPreviews } from './previews'
+import { createReading } from './reading'
+import { createRows } from './rows'
+import { createServiceOpens } from './service-opens'
+import { createChatState, type ChatCacheAdapter } from './state'
+import type { ChatTransport } from './transport'
+import { AI_STEWARD, createTyping } from './typing'
+import { createUnread } from './unread'
+
+const noCache: ChatCacheAdapter = { load: async () => null, save() {} }
+
+/**
+ * The user's conversations and their messages, kept consistent while the cache, the server's answers, its pushes and
+ * the user change them at once. Each subject has its file; what concerns several of them stands here.
+ */
+export function createChatStore(
+  transport: () => ChatTransport,
+  cache = noCache,
+  dividerTime: () => number | null = () => null,
+  onScreen: () => number | null = () => null,
+) {
+  const state = createChatState(transport, cache)
+  /** Its panel stays mounted while the social layer is folded away, and won't ask for the messages again. */
+  let lastOpened: number | undefined
+  const isInUse = (id: number): boolean => id === onScreen() || id === lastOpened || outbox.isSending(id)
+
+  const previews = createPreviews(state)
+  const presence = createPresence(state)
+  const typing = createTyping(state)
+  const lists = createMessageLists(state, dividerTime, isInUse)
+  const history = createHistory(state, lists)
+  const unread = createUnread(state, lists)
+  const loads = createListLoads(state, unread, presence, removeConversation)
+  const rows = createRows(state, loads, previews)
+  const reading = createReading(state, unread, loads)
+  const outbox = createOutbox(state, lists, history, rows)
+
+  /** `opens`: those that began before the conversation was left, and must not bring it back. */
+  function removeConversation(id: number, opens: Iterable<Set<number>>): void {
+    typing.stopTyping(id, AI_STEWARD)
+    for (const left of opens) left.add(id)
+    state.track(id, 'touched', 'registered')
+    if (id === state.lastRegistered || isServiceKind(state.rowOf(id)?.kind)) state.pendingReads.delete(id)
+    if (id === state.lastRegistered) state.lastRegistered = undefined
+    lists.forget(id)
+    state.commit(state.conversations.value.filter((row) => row.id !== id))
+  }
+
+  async function applyPush(id: number, message: ChatMessage): Promise<void> {
+    if (classifySeq(lists.localMax(id), message.seq) !== 'duplicate') {
+      if (message.sender_user_id) typing.stopTyping(id, message.sender_user_id)
+      else if (message.sender_is_steward && message.kind === 'text') typing.stopTyping(id, AI_STEWARD)
+      if (lists.hasNewer(id)) return
+    }
+    await history.receive(id, [message])
+  }
+
+  function applyRevoked(id: number, messageId: number): void {
+    lists.markRevoked(id, messageId)
+    const row = state.rowOf(id)
+    if (state.previewConversation.value?.id === id) history.loadHistory(id).catch(() => {})
+    else if (row && row.kind !== 'direct') void loads.refresh(id)
+  }
+
+  async function revoke(id: number, messageId: number): Promise<void> {
+    if (!isId(messageId)) throw new Error('消息尚未发送成功，无法撤回')
+    const isCurrent = state.begin()
+    await transport().revoke(messageId)
+    if (isCurrent()) applyRevoked(id, messageId)
+  }
+
+  /** Catches up with whatever the connection may have lost. Never fails, and may run beside another. */
+  async function resync(resetPresence = false): Promise<void> {
+    const isCurrent = state.begin()
+    if (resetPresence) presence.resetPresence()
+    await reading.resendMarks()
+    if (!isCurrent()) return
+    try {
+      await loads.loadConversations(true)
+    } catch {
+      return
+    }
+    for (const { id, last_seq } of state.conversations.value) {
+      if (!isCurrent()) return
+      // An empty list counts too: it may be on screen, waiting for its first message.
+      if (lists.messages.has(id) && !lists.hasNewer(id))
+        await history.fillGap(id, lists.localMax(id), last_seq + 1)
+    }
+  }
+
+  return {
+    reset: state.reset,
+    ...previews,
+    conversations: state.conversations,
+    ...rows,
+    beginClubServiceOpen: createServiceOpens(state, unread, presence),
+    serviceMemberOnline: presence.serviceMemberOnline,
+    beginServicePresenceSnapshot: presence.beginServicePresenceSnapshot,
+    applyServicePresence: presence.applyServicePresence,
+    messages: lists.messages,
+    listOf: lists.listOf,
+    historyDividerIndex: lists.historyDividerIndex,
+    localMax: lists.localMax,
+    hasNewer: lists.hasNewer,
+    merge: (id: number, messages: readonly ChatMessage[]) => lists.merge(id, messages),
+    applyPush,
+    applyRead: reading.applyRead,
+    applyLeft: (id: number) => removeConversation(id, state.openTrackers),
+    applyRevoked,
+    ...typing,
+    hydrate: loads.hydrate,
+    waitForHydration: loads.waitForHydration,
+    loadConversations: loads.loadConversations,
+    loadHistory: (id: number) => history.loadHistory((lastOpened = id)),
+    loadOlder: history.loadOlder,
+    loadNewer: history.loadNewer,
+    enqueue: outbox.enqueue,
+    enqueueImage: outbox.enqueueImage,
+    retry: outbox.retry,
+    revoke,
+    markRead: reading.markRead,
+    resync,
+  }
+}

@@ -1,0 +1,8 @@
+/** The page's conversations and messages, what keeps them current, and the active room's share of them. */
+export { applyRoomPush } from './room-pushes'
+export { useRoomSocial } from './room-social'
+export type { ConversationSettings, UnreadFilter } from './rows'
+export { setChatNoticeView, useChat, type ChatStore } from './shared-store'
+export { openStewardConversation } from './steward-conversation'
+export { applyServicePresence, forwardChatPush, resyncChat, startChatSync, unreadCount } from './sync'
+export type { StewardToolStep } from './typing'

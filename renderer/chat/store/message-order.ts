@@ -1,0 +1,65 @@
+import type { ChatMessage } from '@vostrala/api/records/chat'
+
+export const LIST_CAP = 400
+
+export const isConfirmed = (message: ChatMessage): boolean => message.seq > 0
+export const lowestSeq = (list: readonly ChatMessage[]): number => list.find(isConfirmed)?.seq ?? 0
+export const highestSeq = (list: readonly ChatMessage[]): number => list.findLast(isConfirmed)?.seq ?? 0
+export const createdAt = (message: ChatMessage): number => Date.parse(message.created_at)
+export const bySeq = (a: ChatMessage, b: ChatMessage): number => a.seq - b.seq
+
+function overlay(held: ChatMessage, incoming: ChatMessage): ChatMessage {
+  const { status: _status, error: _error, local_image_url: _preview, ...message } = { ...held, ...incoming }
+  const preview = incoming.id > 0 ? undefined : incoming.local_image_url
+  return preview ? { ...message, local_image_url: preview } : message
+}
+
+/** The list with each incoming message in the place of its earlier copy, or else at the end. */
+export function upsertMessages(
+  list: readonly ChatMessage[],
+  incoming: readonly ChatMessage[],
+): ChatMessage[] {
+  const merged = [...list]
+  const byId = new Map<number, number>()
+  const byClientId = new Map<string, number>()
+  function index({ id, client_msg_id }: ChatMessage, at: number) {
+    if (id > 0) byId.set(id, at)
+    if (client_msg_id) byClientId.set(client_msg_id, at)
+  }
+  merged.forEach(index)
+
+  for (const message of incoming) {
+    const sameSend = byClientId.get(message.client_msg_id)
+    const stored = sameSend !== undefined && merged[sameSend]!.id > 0
+    // What the server has stored never becomes local again, nor gives way to another message under its client id.
+    if (stored && !message.id) continue
+    const at = byId.get(message.id) ?? (stored ? undefined : sameSend) ?? merged.length
+    const held = merged[at]
+    merged[at] = held ? overlay(held, message) : message
+    index(message, at)
+  }
+  return merged
+}
+
+/** Confirmed messages by seq; each local one before the first confirmed one that is not older. */
+export function orderMessages(list: readonly ChatMessage[]): ChatMessage[] {
+  const local = list.filter((message) => !isConfirmed(message)).sort((a, b) => createdAt(a) - createdAt(b))
+  const ordered: ChatMessage[] = []
+  for (const message of list.filter(isConfirmed).sort(bySeq)) {
+    while (local[0] && createdAt(local[0]) <= createdAt(message)) ordered.push(local.shift()!)
+    ordered.push(message)
+  }
+  return [...ordered, ...local]
+}
+
+/** Local messages always stay: nobody else has them. */
+export function capMessages(list: ChatMessage[], keep: 'oldest' | 'newest'): ChatMessage[] {
+  if (list.length <= LIST_CAP) return list
+  const local = list.filter((message) => !isConfirmed(message))
+  const confirmed = list.filter(isConfirmed)
+  const room = Math.max(0, LIST_CAP - local.length)
+  return [
+    ...(keep === 'oldest' ? confirmed.slice(0, room) : confirmed.slice(confirmed.length - room)),
+    ...local,
+  ]
+}

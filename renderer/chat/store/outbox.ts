@@ -1,0 +1,155 @@
+import type { ChatMessage, OutgoingMessage, SentMessage } from '@vostrala/api/records/chat'
+import { api } from '../../core/api'
+import { refreshResources, type ResourceName } from '../../core/data'
+import type { History } from './history'
+import type { MessageLists } from './message-lists'
+import type { Rows } from './rows'
+import { signedInUserId, type ChatState } from './state'
+
+const changedByCheckin: ResourceName[] = [
+  'club-checkin',
+  'club-campaigns',
+  'ticket-batches',
+  'ticket-status',
+  'ticket-ledger',
+]
+
+const IMAGE_FAILURE = '图片发送失败'
+
+function failureText(error: unknown): string {
+  const { fields, message } = (error ?? {}) as { fields?: Record<string, string>; message?: string }
+  return Object.values(fields ?? {}).find(Boolean) || message || '发送失败'
+}
+
+function outgoingOf({
+  kind,
+  body,
+  payload,
+  image_id,
+  mentions,
+  client_msg_id,
+}: ChatMessage): OutgoingMessage {
+  if (kind === 'checkin' || kind === 'sticker') return { kind, payload, client_msg_id }
+  if (kind === 'image') return { kind, image_id: image_id ?? '', client_msg_id }
+  return { kind: 'text', body, mentions, client_msg_id }
+}
+
+/** Matches a send for as long as the server's copy has not replaced it. */
+const unconfirmed = (clientId: string) => (message: ChatMessage) =>
+  message.client_msg_id === clientId && !message.id
+
+/**
+ * The user's messages on their way: shown at once, sent one at a time in each conversation. The server knows a
+ * message by its client id, so sending it again after a lost answer doesn't double it.
+ */
+export function createOutbox(state: ChatState, lists: MessageLists, history: History, rows: Rows) {
+  /** A conversation has a queue for as long as its pump runs. */
+  const queues = new Map<number, OutgoingMessage[]>()
+  const uploads = new Map<
+    string,
+    { conversationId: number; file: File; requestId: string; preview: string }
+  >()
+
+  function releaseUploads(isDone: (conversationId: number, clientId: string) => boolean) {
+    for (const [clientId, { conversationId, preview }] of uploads) {
+      if (!isDone(conversationId, clientId)) continue
+      URL.revokeObjectURL(preview)
+      uploads.delete(clientId)
+    }
+  }
+  state.onReset(() => {
+    releaseUploads(() => true)
+    queues.clear()
+  })
+
+  function accept(id: number, outgoing: OutgoingMessage, sent: SentMessage) {
+    const { checkin_reply, checkin_greeting, checkin_rewards, ...answer } = sent
+    const all = [answer, checkin_reply, checkin_greeting, ...(checkin_rewards ?? [])].filter((one) => !!one)
+    // A second check-in of a day is answered with the first.
+    if (answer.client_msg_id !== outgoing.client_msg_id) {
+      const isLocal = unconfirmed(outgoing.client_msg_id)
+      const others = lists.listOf(id).filter((message) => !isLocal(message))
+      lists.merge(id, [], others)
+    }
+    void history.receive(id, all)
+    rows.bumpConversation(id, all.at(-1)!, answer.sender_user_id)
+  }
+
+  async function deliver(id: number, outgoing: OutgoingMessage, isCurrent: () => boolean) {
+    const upload = uploads.get(outgoing.client_msg_id)
+    if (upload) {
+      const image = await api.uploadMessageImage(id, upload.file, upload.requestId)
+      if (!isCurrent()) return
+      if (image.status !== 'ready') throw new Error(IMAGE_FAILURE)
+      outgoing = { ...outgoing, image_id: image.id }
+    }
+    const sent = await state.transport().send(id, outgoing)
+    if (!isCurrent()) return
+    accept(id, outgoing, sent)
+    if (outgoing.kind === 'checkin' || sent.kind === 'checkin') void refreshResources(changedByCheckin)
+  }
+
+  async function pump(id: number, queue: OutgoingMessage[]) {
+    const isCurrent = state.begin()
+    queues.set(id, queue)
+    for (let outgoing; (outgoing = queue.shift());) {
+      try {
+        await deliver(id, outgoing, isCurrent)
+      } catch (cause) {
+        const error = outgoing.kind === 'image' ? IMAGE_FAILURE : failureText(cause)
+        // Its push may have confirmed it before the answer was lost: shown as failed, it would be written twice.
+        if (isCurrent()) lists.patch(id, unconfirmed(outgoing.client_msg_id), { status: 'failed', error })
+      }
+      if (!isCurrent()) return
+      releaseUploads((conversationId, clientId) => !lists.listOf(conversationId).some(unconfirmed(clientId)))
+    }
+    queues.delete(id)
+  }
+
+  function submit(id: number, local: ChatMessage, outgoing: OutgoingMessage) {
+    const { error: _error, ...message } = local
+    const isLocal = unconfirmed(local.client_msg_id)
+    const others = lists.listOf(id).filter((held) => !isLocal(held))
+    lists.merge(id, [{ ...message, created_at: new Date().toISOString(), status: 'pending' }], others)
+    const queue = queues.get(id)
+    if (queue) queue.push(outgoing)
+    else void pump(id, [outgoing])
+  }
+
+  function enqueue(id: number, message: Partial<OutgoingMessage>): void {
+    const outgoing = { ...message, client_msg_id: message.client_msg_id || crypto.randomUUID() }
+    const { kind = 'text', body = '', payload = {}, mentions = [], client_msg_id } = outgoing
+    const local: ChatMessage = {
+      id: 0,
+      seq: 0,
+      conversation_id: id,
+      sender_user_id: signedInUserId(),
+      kind,
+      body,
+      payload,
+      image_id: kind === 'image' ? (outgoing.image_id ?? null) : null,
+      image: null,
+      local_image_url: uploads.get(client_msg_id)?.preview,
+      moderation: 'pass',
+      mentions,
+      client_msg_id,
+      revoked_at: null,
+      created_at: '',
+    }
+    submit(id, local, { ...outgoing, kind })
+  }
+
+  function enqueueImage(id: number, file: File): void {
+    const clientId = crypto.randomUUID()
+    const preview = URL.createObjectURL(file)
+    uploads.set(clientId, { conversationId: id, file, requestId: crypto.randomUUID(), preview })
+    enqueue(id, { kind: 'image', image_id: '', client_msg_id: clientId })
+  }
+
+  function retry(id: number, clientId: string): void {
+    const message = lists.listOf(id).find(unconfirmed(clientId))
+    if (message?.status === 'failed') submit(id, message, outgoingOf(message))
+  }
+
+  return { enqueue, enqueueImage, retry, isSending: (id: number) => queues.has(id) }
+}

@@ -1,0 +1,104 @@
+import type { RoomDetail, RoomMember } from '@vostrala/api/records/rooms'
+import type { VoicePolicy } from '@vostrala/api/records/voice'
+import { defineStore } from 'pinia'
+import { computed, ref, watch } from 'vue'
+import { api } from '../../core/api'
+import { cachedRef, fetchResource, onAccountReset, storeContainer } from '../../core/data'
+import { socketReady } from '../../core/socket'
+import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
+import { patchRoomDetail } from './room-pushes'
+import { useChat } from './shared-store'
+import { signedInUserId } from './state'
+
+const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback
+
+const useStore = defineStore('room-social', () => {
+  const chat = useChat()
+  const { activeRoom } = useActiveRoom()
+  const roomId = computed(() => activeRoom.value?.id ?? 0)
+  const detail = cachedRef<RoomDetail | undefined>(
+    'room-detail',
+    () => undefined,
+    () => [roomId.value],
+  )
+  const conversation = computed(() =>
+    roomId.value ? chat.conversations.find((row) => row.room_id === roomId.value) : undefined,
+  )
+  const members = computed(() => detail.value?.members ?? [])
+  const isHost = computed(
+    () => detail.value?.id === roomId.value && detail.value.host_user_id === signedInUserId(),
+  )
+  const error = ref('')
+  const loading = ref(false)
+  const busy = ref(false)
+  let refreshes = 0
+
+  async function refresh(): Promise<void> {
+    const id = roomId.value
+    const own = ++refreshes
+    loading.value = id !== 0
+    if (!id) return
+    error.value = ''
+    try {
+      const [, opened] = await Promise.all([
+        fetchResource('room-detail', ({ signal }) => api.getRoom(id, signal), true, [id]),
+        api.openRoomConversation(id),
+      ])
+      if (own === refreshes) chat.addConversationIfMissing(opened)
+    } catch (cause) {
+      if (own !== refreshes) return
+      error.value = messageOf(cause, '房间交流加载失败')
+      if (isRoomGoneError(cause)) await refreshActiveRoom(id)
+    } finally {
+      if (own === refreshes) loading.value = false
+    }
+  }
+
+  async function runHostVoiceAction(action: (roomId: number) => Promise<void>): Promise<void> {
+    const id = roomId.value
+    if (!id || !isHost.value || busy.value) return
+    busy.value = true
+    error.value = ''
+    try {
+      await action(id)
+      if (id === roomId.value) await refresh()
+    } catch (cause) {
+      if (id === roomId.value) error.value = messageOf(cause, '语音管理失败')
+    } finally {
+      busy.value = false
+    }
+  }
+
+  const toggleMember = (member: Pick<RoomMember, 'user_id' | 'voice_muted'>) =>
+    runHostVoiceAction((id) => api.muteRoomMember(id, member.user_id, !member.voice_muted))
+
+  const togglePolicy = (key: keyof VoicePolicy) =>
+    runHostVoiceAction(async (id) => {
+      const policy = {
+        mute_all: detail.value?.voice_mute_all ?? false,
+        allow_unmute: detail.value?.voice_allow_unmute ?? true,
+      }
+      const stored = await api.setRoomVoicePolicy(id, { ...policy, [key]: !policy[key] })
+      patchRoomDetail(id, { voice_mute_all: stored.mute_all, voice_allow_unmute: stored.allow_unmute })
+    })
+
+  watch(
+    roomId,
+    () => {
+      error.value = ''
+      void refresh()
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  watch(socketReady, (ready) => ready && refresh())
+  onAccountReset(() => {
+    refreshes += 1
+    error.value = ''
+    loading.value = false
+  })
+
+  return { detail, conversation, members, isHost, error, loading, busy, refresh, toggleMember, togglePolicy }
+})
+
+/** The `room-social` store: keeps the active room's detail and conversation loaded, and has the host's voice controls. */
+export const useRoomSocial = () => useStore(storeContainer)

@@ -1,0 +1,140 @@
+import type { ChatMessage, Conversation, ConversationKind } from '@vostrala/api/records/chat'
+import { shallowRef } from 'vue'
+import { countsAsServiceUnread, isCheckinKind, lastMessageFields } from '../model'
+import type { ListLoads } from './list-loads'
+import type { Previews } from './previews'
+import { signedInUserId, type ChatState } from './state'
+
+export interface ConversationSettings {
+  muted?: boolean | null
+  pinned?: boolean | null
+  ai_paused_until?: string | null
+  service_pending?: boolean
+}
+
+export interface UnreadFilter {
+  includeMuted?: boolean
+  /** Only this room's conversation counts; with null, no room's. */
+  roomId?: number | null
+  kind?: ConversationKind
+}
+
+export type Rows = ReturnType<typeof createRows>
+
+/** What messages and the user's settings do to the rows of the list. */
+export function createRows(state: ChatState, loads: ListLoads, { isTemporary }: Previews) {
+  const { conversations, rowOf } = state
+  /** The conversation that a new message moved last; `silent` for a check-in. */
+  const lastBumped = shallowRef<{ id: number; kind: 'new' | 'silent'; token: number } | null>(null)
+  let bumps = 0
+  /** The conversations asked for since the list load that looks for them began; null while none runs. */
+  let soughtSince: Set<number> | null = null
+  state.onReset(() => {
+    lastBumped.value = null
+    soughtSince = null
+  })
+
+  /** For a conversation that was just opened: a list load in flight may not know it yet. */
+  function putConversation(conversation: Conversation) {
+    state.track(conversation.id, 'touched')
+    state.put(conversation)
+  }
+
+  function addConversationIfMissing(conversation: Conversation) {
+    if (!rowOf(conversation.id)) putConversation(conversation)
+  }
+
+  const isMissing = (id: number) => !isTemporary(id) && !rowOf(id)
+
+  async function seekInList() {
+    const isCurrent = state.begin()
+    const sought = (soughtSince = new Set<number>())
+    await loads.loadConversations(true).catch(() => {})
+    if (!isCurrent()) return
+    soughtSince = null
+    // A conversation that began after the list was asked for is not in its answer.
+    if ([...sought].some(isMissing)) void seekInList()
+  }
+
+  /** Fetches the row of a conversation that the list lacks; only the fetch of a `single` one can be waited for. */
+  function ensureConversation(id: number, single = false, again = true): Promise<void> | undefined {
+    if (!isMissing(id)) return
+    if (single) return loads.refresh(id, again)
+    if (soughtSince) soughtSince.add(id)
+    else void seekInList()
+  }
+
+  function takeAsLast(row: Conversation, message: ChatMessage) {
+    // Check-ins come from every member every day, and would keep their channel on top.
+    if (!isCheckinKind(message.kind)) row.last_activity_at = message.created_at
+    else if (row.last_activity_at === undefined) row.last_activity_at = row.last_message_at
+    Object.assign(row, lastMessageFields(message))
+  }
+
+  /** Messages of `readerId` are not unread. */
+  function bumpConversation(id: number, message: ChatMessage, readerId = signedInUserId()) {
+    const { seq, sender_user_id: sender } = message
+    const live = !message.revoked_at && !state.revoked.has(message.id)
+    if (isTemporary(id)) {
+      const preview = state.previewConversation.value
+      if (live && preview?.id === id && seq >= preview.last_seq)
+        Object.assign(preview, lastMessageFields(message), { last_seq: seq })
+      return
+    }
+    state.track(id, id === state.lastRegistered ? 'touched' : 'advanced')
+    const row = rowOf(id)
+    if (!row) return
+
+    const ahead = seq - Math.max(row.last_seq, row.last_read_seq)
+    const checkin = isCheckinKind(message.kind)
+    const service = row.kind === 'club_service'
+    if (service && !checkin && seq >= row.last_seq)
+      row.service_pending = sender === row.service_member_user_id
+    if (live && seq >= row.last_seq) takeAsLast(row, message)
+    row.last_seq = Math.max(row.last_seq, seq)
+    const counts = service
+      ? live && countsAsServiceUnread(row, readerId, message)
+      : !checkin && sender !== readerId
+    if (ahead > 0 && counts) {
+      row.unread += service ? 1 : ahead
+      if (message.mentions?.some((called) => called === 0 || called === readerId)) row.last_mention_seq = seq
+    }
+    state.commit()
+
+    if (ahead > 0 && live) lastBumped.value = { id, kind: checkin ? 'silent' : 'new', token: ++bumps }
+    // Only the server knows which of the messages in between count.
+    if (service && ahead > 0 && (ahead > 1 || loads.isRefreshing(id))) void loads.refresh(id)
+  }
+
+  function applySettings(id: number, settings: ConversationSettings) {
+    const refreshing = loads.isRefreshing(id)
+    if (refreshing || id === state.lastRegistered) state.track(id, 'touched')
+    const row = rowOf(id)
+    if (row) {
+      row.muted = settings.muted ?? row.muted
+      row.pinned = settings.pinned ?? row.pinned
+      if (settings.ai_paused_until !== undefined) row.ai_paused_until = settings.ai_paused_until
+      if (settings.service_pending !== undefined) row.service_pending = settings.service_pending
+      state.commit()
+    }
+    if (refreshing) void loads.refresh(id)
+  }
+
+  function unreadCount({ includeMuted = true, roomId, kind }: UnreadFilter = {}): number {
+    const counts = (row: Conversation) =>
+      (includeMuted || !row.muted) &&
+      (!kind || row.kind === kind || (kind === 'club_service' && row.kind === 'club_ai_consult')) &&
+      (roomId === undefined || row.kind !== 'room' || (roomId !== null && row.room_id === roomId))
+    return conversations.value.filter(counts).reduce((sum, row) => sum + Math.max(0, row.unread), 0)
+  }
+
+  return {
+    lastBumped,
+    putConversation,
+    addConversationIfMissing,
+    ensureConversation,
+    bumpConversation,
+    applySettings,
+    unreadCount,
+  }
+}

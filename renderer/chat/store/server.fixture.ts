@@ -1,0 +1,98 @@
+import type { ChatMessage, Conversation, MessageHistoryQuery } from '@vostrala/api/records/chat'
+import { vi } from 'vitest'
+import type { ChatCache } from '../../../bridge'
+import { ME, message, row, signIn } from '../model/records.fixture'
+import { createChatStore } from './chat-store'
+import type { ChatTransport } from './transport'
+
+export const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at)
+
+/** Lets everything run that waits for no timer. */
+export const settle = () => vi.advanceTimersByTimeAsync(0)
+
+/** The server does the mock's next call at once; its answer arrives, or is lost, when the test says so. */
+export function delayAnswer<Args extends unknown[], T>(mock: {
+  getMockImplementation(): ((...args: Args) => Promise<T>) | undefined
+  mockImplementationOnce(call: (...args: Args) => Promise<T>): unknown
+}) {
+  const call = mock.getMockImplementation()!
+  let open!: (lost: boolean) => void
+  const gate = new Promise<boolean>((resolve) => (open = resolve))
+  mock.mockImplementationOnce(async (...args) => {
+    const answer = await call(...args)
+    if (await gate) throw new Error('连接已断开，请重试')
+    return answer
+  })
+  const end = (lost: boolean) => async () => {
+    open(lost)
+    await settle()
+  }
+  return { arrive: end(false), lose: end(true) }
+}
+
+/** A store of a signed-in user before a small server, whose messages all belong to conversation 1. */
+export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | null = null) {
+  signIn()
+  const server = { rows, granted: undefined as number[] | undefined, log: [] as ChatMessage[] }
+
+  /** Stores a message without telling the client. */
+  function write(fields: Partial<ChatMessage> = {}) {
+    const written = message(server.log.length + 1, fields)
+    server.log.push(written)
+    const first = server.rows.find(({ id }) => id === 1)
+    if (first) Object.assign(first, { last_seq: written.seq, unread: written.seq - first.last_read_seq })
+    return written
+  }
+
+  function page({ after_seq: after, before_seq: before = Infinity, limit = 50 }: MessageHistoryQuery) {
+    const within = server.log.filter(({ seq }) => seq > (after ?? 0) && seq < before)
+    return after === undefined ? within.slice(-limit) : within.slice(0, limit)
+  }
+
+  const transport = {
+    list: vi.fn<ChatTransport['list']>(async (_cursor, only) => ({
+      items: structuredClone(server.rows.filter(({ id }) => only === undefined || id === only)),
+      cursor: 'fresh',
+      service_conversation_ids: server.granted,
+    })),
+    // Pages come in any order.
+    history: vi.fn<ChatTransport['history']>(async (_id, query) => ({
+      items: page(query).toReversed(),
+      last_seq: server.log.length,
+    })),
+    send: vi.fn<ChatTransport['send']>(
+      async (_id, sent) =>
+        server.log.find(({ client_msg_id }) => client_msg_id === sent.client_msg_id) ??
+        write({ body: '', ...sent, sender_user_id: ME }),
+    ),
+    read: vi.fn<ChatTransport['read']>(async () => {}),
+    revoke: vi.fn<ChatTransport['revoke']>(async () => {}),
+  }
+  const cache = { load: vi.fn(async () => cached), save: vi.fn<(cache: ChatCache) => void>() }
+  const screen = { since: null as number | null, onScreen: null as number | null }
+  const chat = createChatStore(
+    () => transport,
+    cache,
+    () => screen.since,
+    () => screen.onScreen,
+  )
+
+  function push(pushed = write(), id = 1) {
+    chat.bumpConversation(id, pushed)
+    return chat.applyPush(id, pushed)
+  }
+
+  return {
+    chat,
+    server,
+    transport,
+    cache,
+    screen,
+    write,
+    writeMany: (count: number) => range(1, count).forEach(() => write()),
+    push,
+    seqs: () => chat.listOf(1).map(({ seq }) => seq),
+    ids: () => chat.conversations.value.map(({ id }) => id),
+    rowOf: (wanted = 1) => chat.conversations.value.find(({ id }) => id === wanted),
+  }
+}

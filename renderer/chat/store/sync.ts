@@ -1,0 +1,60 @@
+import type { ServerFrame } from '@vostrala/ws-protocol'
+import { effectScope, watch } from 'vue'
+import { socialPreferencesQuery } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import { socketReady } from '../../core/socket'
+import { playNoticeSound } from './notice-sound'
+import { createChatNotices } from './notices'
+import { handleChatPush } from './pushes'
+import { conversationOnScreen, useChat } from './shared-store'
+import { signedInUserId } from './state'
+
+const POLL_MS = 10_000
+
+let handlePush: ((push: ServerFrame) => void) | undefined
+
+function pollWhileSocketIsDown() {
+  let poll: ReturnType<typeof setInterval> | undefined
+  watch(
+    [socketReady, signedInUserId],
+    ([ready, userId], [wasReady]) => {
+      if (wasReady && !ready && userId !== null) resyncChat(true)
+      if (ready || userId === null) {
+        clearInterval(poll)
+        poll = undefined
+      } else poll ??= setInterval(() => resyncChat(false), POLL_MS)
+    },
+    { immediate: true },
+  )
+}
+
+/** Keeps conversations in step with the server, and the machine's notices with the user's preference. */
+export function startChatSync({ notifications }: { notifications: boolean }): void {
+  if (handlePush) return
+  const chat = useChat()
+  const social = socialPreferencesQuery()
+  const isEnabled = () => notifications && social.preferences.notifications_enabled
+  const notices = createChatNotices(chat, isEnabled, playNoticeSound)
+
+  // Detached: the sync lives as long as the page, whichever view starts it.
+  effectScope(true).run(() => {
+    watch(
+      [signedInUserId, isEnabled],
+      ([userId, enabled], [previousUserId]) => {
+        if (userId !== previousUserId) notices.forgetClubSound()
+        bridge().notifications.configure({ userId, enabled })
+        bridge().notifications.view(conversationOnScreen())
+      },
+      { immediate: true, flush: 'sync' },
+    )
+    pollWhileSocketIsDown()
+  })
+  handlePush = (push) => handleChatPush(chat, notices, push)
+}
+
+export const forwardChatPush = (push: ServerFrame): void => handlePush?.(push)
+export const resyncChat = (resetPresence: boolean): void => void useChat().resync(resetPresence)
+export const applyServicePresence = (memberId: number, online: boolean): void =>
+  useChat().applyServicePresence(memberId, online)
+/** Over all conversations. */
+export const unreadCount = (): number => useChat().unreadCount()
