@@ -1,18 +1,31 @@
 /** A time as the server sends it, or in milliseconds; 0 and the empty text mean that there is none. */
 type Time = string | number | null | undefined
 
-const withFormat =
-  (options: Intl.DateTimeFormatOptions) =>
-  (time: Time): string => {
+function withFormat(options: Intl.DateTimeFormatOptions) {
+  // Making a formatter costs a hundred times what using it does. It keeps the time zone that it was made in.
+  let made: { formatter: Intl.DateTimeFormat; zoneOffset: number } | undefined
+  return (time: Time): string => {
     const date = time ? new Date(time) : undefined
-    return date && !Number.isNaN(date.getTime()) ? date.toLocaleString('zh-CN', options) : ''
+    if (!date || Number.isNaN(date.getTime())) return ''
+    const zoneOffset = new Date().getTimezoneOffset()
+    if (made?.zoneOffset !== zoneOffset)
+      made = { formatter: new Intl.DateTimeFormat('zh-CN', options), zoneOffset }
+    return made.formatter.format(date)
   }
+}
 
 const clock = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
 
 export const formatDate = withFormat({ year: 'numeric', month: 'numeric', day: 'numeric' })
 export const formatMonthDayTime = withFormat({ month: 'numeric', day: 'numeric', ...clock })
 export const formatTime = withFormat(clock)
+export const formatDateTime = withFormat({
+  year: 'numeric',
+  month: 'numeric',
+  day: 'numeric',
+  ...clock,
+  second: '2-digit',
+})
 
 /** Check-in days and campaigns run by China's clock, wherever the user is. */
 export const formatChinaDateTime = withFormat({

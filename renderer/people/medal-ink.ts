@@ -3,13 +3,20 @@ function linear(channel: number): number {
   return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4
 }
 
-const contrastWithWhite = ([red, green, blue]: number[]) =>
-  1.05 / (0.2126 * linear(red!) + 0.7152 * linear(green!) + 0.0722 * linear(blue!) + 0.05)
+const luminance = ([red, green, blue]: number[]) =>
+  0.2126 * linear(red!) + 0.7152 * linear(green!) + 0.0722 * linear(blue!)
+
+const contrastWithWhite = (channels: number[]) => 1.05 / (luminance(channels) + 0.05)
+
+const channelsOf = (color: string) =>
+  /^#[\da-f]{6}$/i.test(color)
+    ? [1, 3, 5].map((start) => parseInt(color.slice(start, start + 2), 16))
+    : undefined
 
 /** A medal's colour, darkened until it can be read on white; nothing unless it is `#` and six digits. */
 export function lightInk(color: string): string | undefined {
-  if (!/^#[\da-f]{6}$/i.test(color)) return undefined
-  let channels = [1, 3, 5].map((start) => parseInt(color.slice(start, start + 2), 16))
+  let channels = channelsOf(color)
+  if (!channels) return undefined
   while (contrastWithWhite(channels) < 4.5) channels = channels.map((channel) => Math.round(channel * 0.92))
   return `#${channels.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`
 }

@@ -1,5 +1,5 @@
 import type { Club, ClubApplicationRequest, ClubReply } from '@vostrala/api/records/clubs'
-import { communityApi, playerApi } from './families'
+import { checkoutApi, communityApi, playerApi } from './families'
 import { defineMutation } from './mutation'
 
 const PAGE_SIZE = 100
@@ -20,7 +20,7 @@ export async function getClubDetail(id: number) {
   const reply = await communityApi.getClub(id)
   return { ...reply, club: withLists(reply.club) }
 }
-export const getClubPricing = (id: number) => playerApi.playerGetClubPricing(id)
+export const getClubPricing = (id: number) => checkoutApi.playerGetClubPricing(id)
 
 export const listMyClubApplications = async () => (await communityApi.listMyClubApplications()).items ?? []
 export const createClubApplication = (body: ClubApplicationRequest) =>

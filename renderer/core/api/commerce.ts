@@ -1,18 +1,31 @@
 import type { OrderRequest, TicketRedemptionRequest } from '@vostrala/api/records/commerce'
 import { refreshMe } from '../session'
-import { playerApi } from './families'
+import { CHECKOUT_LIMIT_MS, checkoutApi, playerApi } from './families'
 import { defineMutation } from './mutation'
 
-export const previewRedeem = (code: string) => playerApi.playerRedeemPreview({ code })
+/** Whether `/me` came in time. Never fails: the purchase stands, and a late answer is still applied. */
+export function refreshMeAfterPurchase(): Promise<boolean> {
+  return new Promise((resolve) => {
+    const limit = setTimeout(resolve, CHECKOUT_LIMIT_MS, false)
+    refreshMe()
+      .then(
+        () => resolve(true),
+        () => resolve(false),
+      )
+      .finally(() => clearTimeout(limit))
+  })
+}
+
+export const previewRedeem = (code: string) => checkoutApi.playerRedeemPreview({ code })
 export const redeemCode = defineMutation({
   send: ({ code, clubID = null }: { code: string; clubID?: number | null }) =>
-    playerApi.playerRedeem({ code, club_id: clubID }),
+    checkoutApi.playerRedeem({ code, club_id: clubID }),
   invalidates: ({ kind }) =>
     kind === 'membership'
       ? ['club-detail', 'club-pricing', 'redeem-records']
       : ['redeem-records', 'ticket-status', 'ticket-ledger', 'ticket-batches'],
   // Memberships are part of what the server says about the user.
-  after: ({ kind }) => (kind === 'membership' ? refreshMe() : undefined),
+  after: ({ kind }) => (kind === 'membership' ? refreshMeAfterPurchase() : undefined),
 })
 
 export async function listMyGiftCodes(page = 1, pageSize = 20) {
@@ -22,7 +35,7 @@ export async function listMyGiftCodes(page = 1, pageSize = 20) {
 export const getGiftCode = (id: number) => playerApi.playerGetMyGiftCodes(id)
 
 export const redeemTickets = defineMutation({
-  send: (body: TicketRedemptionRequest) => playerApi.playerRedeemTickets(body),
+  send: (body: TicketRedemptionRequest) => checkoutApi.playerRedeemTickets(body),
   invalidates: [
     'account',
     'pricing',
@@ -32,14 +45,14 @@ export const redeemTickets = defineMutation({
     'club-detail',
     'club-pricing',
   ],
-  after: () => refreshMe(),
+  after: () => refreshMeAfterPurchase(),
 })
 
-export const getPricing = () => playerApi.playerGetPricing()
-export const listPaymentMethods = async () => (await playerApi.playerListPaymentMethods()).items ?? []
+export const getPricing = () => checkoutApi.playerGetPricing()
+export const listPaymentMethods = async () => (await checkoutApi.playerListPaymentMethods()).items ?? []
 
 export const createOrder = (order: Pick<OrderRequest, 'kind' | 'gateway'> & Partial<OrderRequest>) =>
-  playerApi.playerCreateOrder({
+  checkoutApi.playerCreateOrder({
     kind: order.kind,
     club_id: order.club_id ?? null,
     quantity: order.quantity ?? 1,
@@ -47,11 +60,11 @@ export const createOrder = (order: Pick<OrderRequest, 'kind' | 'gateway'> & Part
     account_code: order.account_code || undefined,
     channel: order.channel ?? 'native',
   })
-export const getOrder = (orderNo: string) => playerApi.playerGetOrder(orderNo)
+export const getOrder = (orderNo: string) => checkoutApi.playerGetOrder(orderNo)
 export async function cancelOrder(orderNo: string): Promise<void> {
-  await playerApi.playerCancelOrder(orderNo)
+  await checkoutApi.playerCancelOrder(orderNo)
 }
 /** Pays an order of the server's test mode. */
 export async function simulatePayment(orderNo: string): Promise<void> {
-  await playerApi.playerSimulatePayment(orderNo)
+  await checkoutApi.playerSimulatePayment(orderNo)
 }

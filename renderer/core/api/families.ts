@@ -26,6 +26,10 @@ export const conversationApi = createConversationApi(typedRequest)
 export const playerApi = createPlayerApi(typedRequest)
 export const contentApi = createContentApi(typedRequest)
 
+/** A checkout can't be closed while it waits, so none of its waits may last longer than this. */
+export const CHECKOUT_LIMIT_MS = 10_000
+export const checkoutApi = createPlayerApi((call) => typedRequest({ limitMs: CHECKOUT_LIMIT_MS, ...call }))
+
 /** The second factor as the settings change it: a refusal asks the user to verify first. */
 export const securityApi = createVerificationApi(typedRequest)
 

@@ -15,6 +15,7 @@ export {
 } from './credentials'
 export { sendDiagnosticEvent } from './diagnostics'
 export { accountSwitched, NoAnswerError } from './epoch'
+export { inTime } from './in-time'
 export { cloneJson } from './machine'
 export { loadSavedAccounts, removeSavedAccount, saveAccount, savedAccounts } from './saved-accounts'
 export {

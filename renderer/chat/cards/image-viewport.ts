@@ -1,0 +1,77 @@
+import { nextTick, ref, shallowRef, watch, type Ref } from 'vue'
+import type { Size } from './image-layout'
+
+export const MIN_ZOOM = 0.25
+export const MAX_ZOOM = 8
+/** A press that travels further is a drag, and the click that ends it closes nothing. */
+const CLICK_SLACK = 4
+
+/** Zoom, rotation and panning of what a scrolling element shows. */
+export function useImageViewport(viewport: Readonly<Ref<HTMLElement | null>>) {
+  const size = shallowRef<Size>({ width: 0, height: 0 })
+  const zoom = ref(1)
+  const rotation = ref(0)
+  let drag: { x: number; y: number; left: number; top: number; moved: boolean; held: boolean } | undefined
+
+  function measure() {
+    if (viewport.value)
+      size.value = { width: viewport.value.offsetWidth, height: viewport.value.offsetHeight }
+  }
+
+  watch(viewport, (element, _before, onCleanup) => {
+    drag = undefined
+    if (!element) return
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    onCleanup(() => observer.disconnect())
+  })
+
+  function reset() {
+    zoom.value = 1
+    rotation.value = 0
+    viewport.value?.scrollTo(0, 0)
+  }
+
+  /** What is in the middle stays there; left alone, the picture would grow away to the lower right. */
+  async function zoomBy(factor: number) {
+    const element = viewport.value
+    if (!element) return
+    const across = (element.scrollLeft + element.clientWidth / 2) / element.scrollWidth
+    const down = (element.scrollTop + element.clientHeight / 2) / element.scrollHeight
+    zoom.value = Math.min(MAX_ZOOM, Math.max(MIN_ZOOM, zoom.value * factor))
+    await nextTick()
+    element.scrollLeft = across * element.scrollWidth - element.clientWidth / 2
+    element.scrollTop = down * element.scrollHeight - element.clientHeight / 2
+  }
+
+  const pan = {
+    pointerdown(event: PointerEvent) {
+      if (event.button !== 0) return
+      const { scrollLeft: left, scrollTop: top } = viewport.value!
+      drag = { x: event.clientX, y: event.clientY, left, top, moved: false, held: true }
+      // By what was pressed: the click goes to whoever holds the pointer, and must tell the picture from its ground.
+      ;(event.target as Element).setPointerCapture(event.pointerId)
+    },
+    pointermove({ clientX, clientY }: PointerEvent) {
+      if (!drag?.held) return
+      drag.moved ||= Math.hypot(clientX - drag.x, clientY - drag.y) > CLICK_SLACK
+      viewport.value?.scrollTo(drag.left + drag.x - clientX, drag.top + drag.y - clientY)
+    },
+    pointerup() {
+      if (drag) drag.held = false
+    },
+    pointercancel() {
+      drag = undefined
+    },
+  }
+
+  /** For a click: whether it is the end of a drag. */
+  function endsDrag(): boolean {
+    const moved = drag?.moved ?? false
+    drag = undefined
+    return moved
+  }
+
+  const rotate = () => (rotation.value = (rotation.value + 90) % 360)
+  return { size, zoom, rotation, measure, reset, zoomBy, rotate, pan, endsDrag }
+}

@@ -1,0 +1,76 @@
+import type { ChatMessage } from '@vostrala/api/records/chat'
+import type { RoomSummary } from '@vostrala/api/records/rooms'
+import { computed, shallowRef, type Ref } from 'vue'
+import { useRouter } from 'vue-router'
+import { api } from '../../core/api'
+import { isClubStaff, useAccount, useResource } from '../../core/data'
+import { canEnterRoom } from '../../seat'
+import { inviteOf, type BoardingCode } from '../model'
+import { useInviteRoomDetail } from './invite-room-detail'
+import { roomRoute, type SwitchRoomTarget } from './switch-room'
+
+export type InviteCardState =
+  | 'loading'
+  | 'gone'
+  | 'preparing'
+  | 'club'
+  | 'locked'
+  | 'full'
+  | 'points'
+  | 'open'
+
+export interface InviteProps {
+  message?: ChatMessage
+  joinCode?: BoardingCode
+}
+
+function stateOf(room: RoomSummary): InviteCardState {
+  if (room.status === 'closed') return 'gone'
+  if (!room.host_entered_at) return 'preparing'
+  const staff = isClubStaff(room.club_id)
+  const member = useAccount().myClubs.some((club) => club.club_id === room.club_id && club.subscribed)
+  if (room.club_id && !staff && !member) return 'club'
+  if (room.locked) return 'locked'
+  if (room.player_count >= room.max_players && !staff) return 'full'
+  return room.points_join_error ? 'points' : 'open'
+}
+
+export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
+  const router = useRouter()
+  const invite = computed(() => (props.message ? inviteOf(props.message) : null))
+  const code = computed(() => invite.value?.code ?? props.joinCode?.roomCode ?? '')
+  const codeToResolve = computed(() => (invite.value ? '' : code.value))
+
+  const resolved = useResource(
+    'invite-room-code',
+    () => [codeToResolve.value],
+    ({ signal }) => api.resolveRoomCode(codeToResolve.value, signal),
+    () => 0,
+    () => seen.value && codeToResolve.value !== '',
+    { staleTime: Infinity, refetchOnReconnect: false },
+  )
+  const roomId = computed(() => invite.value?.room_id ?? resolved.data.value)
+  const { data: room, loading } = useInviteRoomDetail(roomId, seen)
+
+  const state = computed((): InviteCardState => {
+    if (room.value) return stateOf(room.value)
+    const waiting = roomId.value ? loading.value : resolved.loading.value
+    return !seen.value || waiting ? 'loading' : 'gone'
+  })
+  const disabled = computed(() => state.value !== 'open' && state.value !== 'club')
+  const title = computed(() => room.value?.title || `房间 ${code.value}`.trim())
+  const subtitle = computed(() => (room.value?.title ? `房间号 ${code.value}` : ''))
+
+  /** The room to go to, while the user is asked about leaving the one they are in. */
+  const switching = shallowRef<SwitchRoomTarget | null>(null)
+
+  function follow() {
+    if (disabled.value) return
+    const target = { id: roomId.value, title: title.value, password: props.joinCode?.password }
+    if (state.value === 'club') void router.push({ path: '/clubs', query: { club: room.value?.club_id } })
+    else if (canEnterRoom(target.id)) void router.push(roomRoute(target))
+    else switching.value = target
+  }
+
+  return { code, room, state, disabled, title, subtitle, switching, follow }
+}

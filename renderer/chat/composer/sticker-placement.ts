@@ -1,0 +1,26 @@
+const MAX_WIDTH = 380
+/** To the anchor and to the window's edges. */
+const GAP = 8
+/** With this much room above, the panel opens there although it has to scroll. */
+const ENOUGH_HEIGHT = 320
+
+/** Where the sticker panel stands: at its button's right edge, above it where there is room, inside the window. */
+export function placeStickerPanel(
+  anchor: { top: number; bottom: number; right: number },
+  view: { width: number; height: number },
+  contentHeight: number,
+) {
+  const width = Math.min(MAX_WIDTH, view.width - 2 * GAP)
+  const above = Math.max(0, anchor.top - 2 * GAP)
+  const below = Math.max(0, view.height - anchor.bottom - 2 * GAP)
+  const upward = above >= Math.min(contentHeight, ENOUGH_HEIGHT) || above >= below
+  const maxHeight = upward ? above : below
+  const height = Math.min(contentHeight, maxHeight)
+  const top = upward ? anchor.top - GAP - height : anchor.bottom + GAP
+  return {
+    width,
+    maxHeight,
+    left: Math.max(GAP, Math.min(anchor.right - width, view.width - width - GAP)),
+    top: Math.max(GAP, Math.min(top, view.height - height - GAP)),
+  }
+}

@@ -1,0 +1,59 @@
+import type { ConversationParticipant } from '@vostrala/api/records/chat'
+import { computed, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { socketReady, socketSend } from '../../core/socket'
+import { displayName } from '../../people'
+import type { PanelSubject } from '../panel/subject'
+
+const SIGNAL_GAP_MS = 3000
+const STEWARD = 0
+
+/** Who else is typing, and the signal that tells them that the user is. */
+export function useTyping({ props, chat, me, conversation }: PanelSubject) {
+  const isService = computed(() => conversation.value?.kind === 'club_service')
+
+  /** The staff of a club are often nobody whom the directory knows. */
+  const participants = shallowRef<ConversationParticipant[]>([])
+  watch(
+    [() => props.conversationId, isService],
+    async ([id], _before, onCleanup) => {
+      participants.value = []
+      if (!isService.value) return
+      let wanted = true
+      onCleanup(() => (wanted = false))
+      const reply = await api.listConversationParticipants(id).catch(() => null)
+      if (wanted && reply) participants.value = reply.items
+    },
+    { immediate: true },
+  )
+
+  const nameOf = (id: number) =>
+    id === STEWARD
+      ? '管家'
+      : participants.value.find(({ user_id }) => user_id === id)?.nickname || displayName(id)
+
+  const typingNames = computed(() =>
+    chat
+      .typingUsers(props.conversationId)
+      .filter((id) => (id === STEWARD ? isService.value : id !== me.value))
+      .map(nameOf),
+  )
+
+  const typingStatus = computed(() => {
+    const names = typingNames.value
+    const verb = isService.value ? '正在回复…' : '正在输入…'
+    const full = `${names.join('、')} ${verb}`
+    return names.length > 2
+      ? { names: names[0]!, action: `等 ${names.length} 人${verb}`, full }
+      : { names: names.join('、'), action: verb, full }
+  })
+
+  let lastSignal = -Infinity
+  function signalTyping() {
+    if (!socketReady.value || Date.now() - lastSignal <= SIGNAL_GAP_MS) return
+    lastSignal = Date.now()
+    socketSend('rt.conv.typing', { conversation_id: props.conversationId })
+  }
+
+  return { typingNames, typingStatus, signalTyping }
+}

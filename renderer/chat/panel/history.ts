@@ -1,0 +1,113 @@
+import { isAbort } from '@vostrala/obs'
+import { nextTick, ref, shallowRef, watch } from 'vue'
+import { accountEpoch } from '../../core/data'
+import { socketReady } from '../../core/socket'
+import { failureText } from '../../ui'
+import { isRetryableError, retryWithBackoff } from '../model'
+import { useReadMarking, useWindowFocus, type LoadContext } from './read-marking'
+import { distanceToEnd, useReadingPosition } from './reading-position'
+import type { PanelSubject } from './subject'
+
+/** This close to either end of the stream, the next page is asked for. */
+const PAGING_EDGE = 40
+
+/** `interrupted`: the failure will pass, and the load is repeated when the socket or the user is back. */
+export type LatestPageState = 'loading' | 'settled' | 'interrupted'
+
+/** Which messages the stream holds, and where in them the reader is. */
+export function useHistory(subject: PanelSubject) {
+  const { props, chat, me, list } = subject
+  const context = shallowRef<LoadContext>()
+  const paging = ref(false)
+  const historyError = ref('')
+  const latestPage = ref<LatestPageState>('loading')
+
+  const hasNewer = () => chat.hasNewer(props.conversationId)
+  const position = useReadingPosition({ hasNewer, paging: () => paging.value })
+  const focused = useWindowFocus()
+  const markRead = useReadMarking(subject, context, focused)
+  const liveContext = () => (context.value?.signal.aborted ? undefined : context.value)
+
+  async function loadLatest({ conversationId, signal }: LoadContext) {
+    latestPage.value = 'loading'
+    try {
+      await retryWithBackoff(() => chat.loadHistory(conversationId), signal)
+      if (signal.aborted) return
+      latestPage.value = 'settled'
+      void position.scrollToBottom()
+      void markRead()
+    } catch (failure) {
+      if (signal.aborted) return
+      const passing = isRetryableError(failure)
+      latestPage.value = passing ? 'interrupted' : 'settled'
+      if (!passing && !isAbort(failure)) historyError.value = failureText(failure, '加载消息失败')
+    }
+  }
+
+  function resumeLatest() {
+    const own = liveContext()
+    if (own && latestPage.value === 'interrupted') void loadLatest(own)
+  }
+
+  /** Says whether the page came. */
+  async function loadPage(own: LoadContext, load: (conversationId: number) => Promise<unknown>) {
+    paging.value = true
+    const came = await retryWithBackoff(() => load(own.conversationId), own.signal).then(
+      () => true,
+      () => false,
+    )
+    // The page is drawn while `paging` still holds, which keeps the stream from following it to the end.
+    await nextTick()
+    if (own === context.value) paging.value = false
+    return came && !own.signal.aborted
+  }
+
+  function onScroll() {
+    const stream = position.scroller.value
+    const own = liveContext()
+    if (!stream || !own) return
+    position.trackScroll(stream)
+    if (paging.value) return
+    if (stream.scrollTop <= PAGING_EDGE) void loadPage(own, chat.loadOlder)
+    else if (hasNewer() && distanceToEnd(stream) < PAGING_EDGE) void loadPage(own, chat.loadNewer)
+  }
+
+  async function jumpToLatest() {
+    const own = liveContext()
+    if (own && (!hasNewer() || (await loadPage(own, chat.loadHistory)))) await position.scrollToBottom()
+  }
+
+  watch(
+    [() => props.conversationId, () => props.active, me, accountEpoch],
+    ([conversationId, active, user, epoch], [, , userBefore, epochBefore = epoch], onCleanup) => {
+      const stay = new AbortController()
+      onCleanup(() => stay.abort())
+      if (!conversationId || !active || epoch !== epochBefore || (userBefore && !user)) stay.abort()
+      paging.value = false
+      historyError.value = ''
+      latestPage.value = 'loading'
+      position.resetTracking()
+      context.value = { conversationId, signal: stay.signal }
+      if (!stay.signal.aborted) void loadLatest(context.value)
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  watch([list, () => props.conversationId], ([, id], [, idBefore]) =>
+    // What is held of another conversation opens at its end too, before its latest page has come.
+    id === idBefore ? position.keepPosition() : position.scrollToBottom(),
+  )
+  watch(
+    () => chat.stewardToolSteps(props.conversationId),
+    (steps) => steps.length > 0 && position.keepPosition(),
+  )
+  watch(focused, (now) => now && resumeLatest())
+  watch(socketReady, (ready) => {
+    if (!ready) return
+    resumeLatest()
+    void markRead()
+  })
+
+  const { scroller, showJumpToLatest } = position
+  return { scroller, showJumpToLatest, paging, historyError, latestPage, onScroll, jumpToLatest }
+}

@@ -1,0 +1,94 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { api } from '../../core/api'
+import { button, message, pass, press, receive, showPanel } from './panel.fixture'
+
+const ROW = 50
+const VIEW = 400
+const rows = () => document.querySelectorAll<HTMLElement>('[data-key]')
+const stream = () => document.querySelector<HTMLElement>('.stream')!
+const end = () => Math.max(0, rows().length * ROW - VIEW)
+/** How far below the top of the view the message stands. */
+const placeOf = (seq: number) =>
+  document.querySelector<HTMLElement>(`[data-key="${100 + seq}"]`)!.offsetTop - stream().scrollTop
+
+// This page lays nothing out: rows of one height, and an offset that is cut short as a browser cuts it.
+beforeEach(() => {
+  let top = 0
+  const properties: PropertyDescriptorMap = {
+    offsetTop: {
+      get(this: HTMLElement) {
+        return [...this.parentElement!.children].indexOf(this) * ROW
+      },
+    },
+    offsetHeight: { get: () => ROW },
+    clientHeight: { get: () => VIEW },
+    scrollHeight: { get: () => end() + VIEW },
+    scrollTop: { get: () => (top = Math.min(top, end())), set: (next) => (top = Math.min(next, end())) },
+  }
+  for (const [name, property] of Object.entries(properties))
+    Object.defineProperty(HTMLElement.prototype, name, { ...property, configurable: true })
+})
+
+async function open(total: number) {
+  vi.mocked(api.listMessages).mockImplementation(async (_id, { before_seq = total + 1, after_seq } = {}) => {
+    const first = after_seq ? after_seq + 1 : Math.max(1, before_seq - 50)
+    const length = Math.min(50, before_seq - first)
+    return { items: Array.from({ length }, (_, place) => message(first + place)), last_seq: total }
+  })
+  return showPanel()
+}
+
+async function scroll(top: number) {
+  stream().scrollTop = top
+  stream().dispatchEvent(new Event('scroll'))
+  await pass()
+  // What the panel did to the offset raises the event again.
+  stream().dispatchEvent(new Event('scroll'))
+  await pass()
+}
+
+test.each([
+  [80, 0],
+  [81, 81 + ROW],
+])('a reader %i px from the end is %i px from it after a new message', async (before, after) => {
+  await open(50)
+  await scroll(end() - before)
+  await receive(message(51))
+  expect(end() - stream().scrollTop).toBe(after)
+})
+
+test('"回到最新" comes on the way down, for those who had left the last five messages', async () => {
+  await open(50)
+  const shownAfter = async (distance: number) => {
+    await scroll(end() - distance)
+    return Boolean(button('回到最新'))
+  }
+  const seen = []
+  for (const distance of [249, 200, 250, 240, 245, 5, 4]) seen.push(await shownAfter(distance))
+  expect(seen).toEqual([false, false, false, true, false, true, false])
+})
+
+test('pages come in at both ends without moving what is read, and the way back loads the latest', async () => {
+  await open(600)
+  for (let oldest = 551; oldest > 101; oldest -= 50) {
+    await scroll(30)
+    expect([placeOf(oldest), button('回到最新')]).toEqual([-30, undefined])
+  }
+  expect(rows()).toHaveLength(400)
+
+  await scroll(end() - 20)
+  expect([placeOf(500), placeOf(550)]).toEqual([VIEW - ROW + 20, VIEW + 49 * ROW + 20])
+
+  await press('回到最新')
+  expect([placeOf(600), button('回到最新')]).toEqual([VIEW - ROW, undefined])
+})
+
+test('a conversation that is held opens at its end before the server has answered', async () => {
+  const panel = await open(50)
+  await scroll(500)
+  vi.mocked(api.listMessages).mockReturnValue(new Promise(() => {}))
+  await panel.setProps({ conversationId: 6 })
+  await panel.setProps({ conversationId: 5 })
+  await pass()
+  expect(stream().scrollTop).toBe(end())
+})

@@ -1,0 +1,69 @@
+import type { ChatMessage } from '@vostrala/api/records/chat'
+import { ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { isCheckinKind } from '../model'
+import type { PanelSubject } from './subject'
+
+const WINDOW_MS = 120_000
+
+/** A sender may take a message back for two minutes; an agent of the conversation's club anybody's, at any time. */
+export function useRevoke({ props, chat, me, conversation, list }: PanelSubject) {
+  const revoking = shallowRef<{ conversationId: number; message: ChatMessage } | null>(null)
+  const isAgent = ref(false)
+
+  watch(
+    [
+      () => props.conversationId,
+      me,
+      () => conversation.value?.kind,
+      () => conversation.value?.club_id,
+      () => conversation.value?.room_id,
+    ],
+    async (_now, _before, onCleanup) => {
+      revoking.value = null
+      isAgent.value = false
+      if (!conversation.value || !me.value) return
+      let wanted = true
+      onCleanup(() => (wanted = false))
+      const answer = await api.isAgentOfConversationClub(conversation.value).catch(() => false)
+      if (wanted) isAgent.value = answer
+    },
+    { immediate: true },
+  )
+
+  const timeLeft = (message: ChatMessage) =>
+    message.sender_user_id === me.value ? Date.parse(message.created_at) + WINDOW_MS - Date.now() : 0
+
+  /** Rises when a message's time runs out, so that its row takes the button away. */
+  const expiries = ref(0)
+  watch(
+    [list, expiries],
+    (_now, _before, onCleanup) => {
+      const running = list.value.map(timeLeft).filter((left) => left > 0)
+      if (running.length === 0) return
+      const timer = setTimeout(() => (expiries.value += 1), Math.min(WINDOW_MS, ...running))
+      onCleanup(() => clearTimeout(timer))
+    },
+    { immediate: true },
+  )
+
+  function canRevoke(message: ChatMessage): boolean {
+    if (isCheckinKind(message.kind) || message.id <= 0 || !message.sender_user_id || message.revoked_at)
+      return false
+    if (isAgent.value) return true
+    const inTime = timeLeft(message) > 0
+    // Read by these few rows only; the others have no reason to be drawn again.
+    if (inTime) void expiries.value
+    return inTime
+  }
+
+  function revoke(message: ChatMessage) {
+    if (canRevoke(message)) revoking.value = { conversationId: props.conversationId, message }
+  }
+
+  async function confirmRevoke() {
+    if (revoking.value) await chat.revoke(revoking.value.conversationId, revoking.value.message.id)
+  }
+
+  return { revoking, canRevoke, revoke, confirmRevoke }
+}

@@ -1,0 +1,133 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { teammates, type Controls, type DemoAccount } from '../dev/platform'
+import { startClient, type Client } from './client'
+
+let client: Client
+let other: Client
+let page: Page
+let otherPage: Page
+let controls: Controls
+let me: DemoAccount
+let friend: DemoAccount
+
+beforeAll(async () => {
+  // There is a tray on Windows, and none on the system that runs this.
+  client = await startClient({ platform: 'win32' })
+  other = await startClient({ beside: client })
+  controls = client.platform.controls
+  ;[me, friend] = client.platform.accounts as [DemoAccount, DemoAccount]
+  ;[page, otherPage] = await Promise.all([client.signIn(me), other.signIn(friend)])
+})
+afterAll(async () => {
+  await other?.stop()
+  await client?.stop()
+})
+
+const rowOf = (on: Page, label: string) => on.locator('.conversation-row', { hasText: label })
+const failed = (on: Page) => on.getByRole('button', { name: /^发送失败/ })
+const pending = (on: Page) => on.getByRole('img', { name: '发送中' })
+
+const openList = (on: Page) =>
+  on.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^聊天/ }).click()
+
+async function openChat(on: Page, label: string) {
+  await openList(on)
+  await rowOf(on, label).click()
+  await on.locator('.stream .message').first().waitFor()
+}
+
+/** The numbered lines in the open conversation, from the top. */
+const linesOn = async (on: Page) => (await on.locator('.stream').textContent())!.match(/[甲乙]\d{3}/g) ?? []
+
+async function writeLines(on: Page, writer: string, from: number, to: number) {
+  await on.locator('.composer textarea').focus()
+  for (let line = from; line <= to; line++) {
+    await on.keyboard.insertText(`${writer}${String(line).padStart(3, '0')}`)
+    await on.keyboard.press('Enter')
+  }
+}
+
+async function unreadInTray() {
+  const { toolTip } = (await client.desktop.tray())!
+  return Number(/(\d+) 条未读/.exec(toolTip)?.[1] ?? 0)
+}
+
+test('200 messages from both sides survive a cut socket, lost answers and an outage: each once, in order', async () => {
+  const both = [page, otherPage]
+  const id = controls.chat.direct(me.userId, friend.userId)
+  const stored = () => controls.chat.messages(id).flatMap(({ body }) => body.match(/[甲乙]\d{3}/) ?? [])
+  const write = (from: number, to: number) =>
+    Promise.all([writeLines(page, '甲', from, to), writeLines(otherPage, '乙', from, to)])
+  const settled = () => Promise.all(both.map((on) => expect.poll(() => pending(on).count()).toBe(0)))
+  await Promise.all([openChat(page, friend.nickname), openChat(otherPage, me.nickname)])
+
+  await write(1, 15)
+  // With this code the client stays away for ten seconds, and hears nothing of more than a page of messages.
+  controls.closeSocket(me.userId, 1013)
+  await writeLines(otherPage, '乙', 16, 75)
+  await writeLines(page, '甲', 16, 65)
+  await settled()
+
+  controls.chat.loseAnswers(me.userId, 3)
+  controls.chat.loseAnswers(friend.userId, 3)
+  await Promise.all([writeLines(page, '甲', 66, 85), writeLines(otherPage, '乙', 76, 85)])
+  controls.down()
+  await write(86, 90)
+  await settled()
+  for (const on of both) expect(await failed(on).count()).toBeGreaterThanOrEqual(5)
+  controls.up()
+  await write(91, 100)
+  await settled()
+
+  for (const on of both) {
+    // One at a time, and as they are now: a message whose answer was lost may turn out sent at any moment.
+    const retryFirst = () =>
+      failed(on).evaluateAll((buttons: HTMLElement[]) => (buttons[0]?.click(), buttons.length))
+    await expect.poll(retryFirst).toBe(0)
+  }
+  await settled()
+  expect([stored().length, new Set(stored()).size]).toEqual([200, 200])
+  for (const on of both) await expect.poll(() => linesOn(on), { timeout: 40_000 }).toEqual(stored())
+}, 240_000)
+
+test('while the window is away a card announces a message and leads to it, and the tray counts it', async () => {
+  const teammate = teammates[1]!.userId
+  const id = controls.chat.direct(teammate, me.userId)
+  await expect.poll(() => controls.isConnected(me.userId), { timeout: 40_000 }).toBe(true)
+  await expect
+    .poll(() => controls.chat.row(controls.chat.direct(me.userId, friend.userId), me.userId).unread)
+    .toBe(0)
+  const before = await unreadInTray()
+  const mainWindow = async () =>
+    (await client.desktop.windows()).find(({ url }) => url.includes('/index.html'))!
+  await client.desktop.closeWindow((await mainWindow()).id)
+  await expect.poll(mainWindow).toMatchObject({ isVisible: false })
+
+  controls.chat.say(teammate, id, '人呢')
+  controls.chat.say(teammate, id, '九点开黑，就差你了')
+  await expect.poll(unreadInTray).toBe(before + 2)
+  const card = await client.page('notification-card.html')
+  await card.getByText('九点开黑，就差你了').waitFor()
+  await card.getByRole('button', { name: /^打开.*阿橘的会话$/ }).click()
+
+  await page.locator('.stream').getByText('九点开黑，就差你了').waitFor()
+  expect(await mainWindow()).toMatchObject({ isVisible: true })
+  await expect.poll(unreadInTray).toBe(before)
+  await expect.poll(() => controls.chat.row(id, me.userId).unread).toBe(0)
+})
+
+test('after a restart the list is there although the platform gives none', async () => {
+  const list = () => page.locator('.conversation-row .label, .conversation-row .summary').allTextContents()
+  await openList(page)
+  const before = await list()
+  expect(before).toContain('九点开黑，就差你了')
+
+  controls.next.fail('GET /conversations', { status: 503 }, Infinity)
+  controls.refuseSockets(true)
+  await client.restart()
+  page = await client.page()
+  await openList(page)
+  await expect.poll(list).toEqual(before)
+  expect(controls.isConnected(me.userId)).toBe(false)
+})
