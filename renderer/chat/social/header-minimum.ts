@@ -1,0 +1,43 @@
+import { watch, type Ref } from 'vue'
+import { addBreadcrumb } from '../../core/errors'
+
+/** Keeps `minimum` at the width in which the header's children stand side by side, whatever the font makes of them. */
+export function measureHeader(header: () => HTMLElement | null, minimum: Ref<number>): void {
+  function measure(element: HTMLElement) {
+    const childWidths = [...element.children]
+      .filter((child) => getComputedStyle(child).display !== 'none')
+      .map((child) => child.getBoundingClientRect().width)
+    const { width } = element.getBoundingClientRect()
+    if (childWidths.length === 0 || width === 0) return
+
+    const style = getComputedStyle(element)
+    const pixels = (length: string) => Number.parseFloat(length) || 0
+    const edges = [style.paddingLeft, style.paddingRight, style.borderLeftWidth, style.borderRightWidth]
+    const parts = [...childWidths, ...edges.map(pixels), pixels(style.columnGap) * (childWidths.length - 1)]
+    const needed = Math.ceil(parts.reduce((sum, part) => sum + part))
+    if (needed === minimum.value) return
+
+    const facts = { component: 'social-drawer-head', width, childWidths, previousMinimum: minimum.value }
+    addBreadcrumb('layout.resize', JSON.stringify({ ...facts, minimum: needed }))
+    minimum.value = needed
+  }
+
+  watch(
+    header,
+    (element, _before, onCleanup) => {
+      if (!element) return
+      let frame = 0
+      // A frame later: a width that changes inside the observer's own call is reported as an endless loop.
+      const observer = new ResizeObserver(() => {
+        cancelAnimationFrame(frame)
+        frame = requestAnimationFrame(() => measure(element))
+      })
+      for (const observed of [element, ...element.children]) observer.observe(observed)
+      onCleanup(() => {
+        observer.disconnect()
+        cancelAnimationFrame(frame)
+      })
+    },
+    { flush: 'post' },
+  )
+}

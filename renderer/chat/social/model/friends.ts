@@ -1,0 +1,114 @@
+import type { Conversation } from '@vostrala/api/records/chat'
+import type { Friend } from '@vostrala/api/records/social'
+import { computed, ref, shallowRef } from 'vue'
+import { api } from '../../../core/api'
+import { inTime } from '../../../core/request'
+import { displayName, friendList, isOnline, removeFriend, updateFriend } from '../../../people'
+import { folded, type Selection } from './selection'
+
+const UNGROUPED = '未分组'
+const IN_RAIL = 6
+
+function grouped(friends: Friend[]): [name: string, friends: Friend[]][] {
+  const groups = new Map<string, Friend[]>()
+  for (const friend of friends) {
+    const name = friend.group_name?.trim() || UNGROUPED
+    groups.set(name, [...(groups.get(name) ?? []), friend])
+  }
+  return [...groups].sort(
+    ([a], [b]) => Number(a === UNGROUPED) - Number(b === UNGROUPED) || a.localeCompare(b, 'zh-CN'),
+  )
+}
+
+/** The friends as they are listed, and what the user does with one of them. */
+export function useFriends(selection: Selection) {
+  const { notice, showFailure } = selection
+
+  const filteredFriends = computed(() =>
+    friendList.value.filter(({ user_id }) =>
+      folded(displayName(user_id)).includes(selection.searchText.value),
+    ),
+  )
+
+  async function startChat({ user_id: userId }: Friend) {
+    selection.overtakeLoad()
+    const latest = selection.beginMove()
+    try {
+      const answer = api.normalizeConversation(await api.openDirectConversation(userId))
+      if (!latest()) return
+      // What the user has read and set here may be newer than the answer.
+      const row: Conversation = { ...answer, ...selection.findVisible(answer.id), peer_user_id: userId }
+      selection.chat.putConversation(row)
+      selection.showChat(row.id)
+      selection.expanded.value = true
+    } catch (failure) {
+      if (latest()) showFailure(failure, '打开私聊失败，请重试')
+    }
+  }
+
+  const invitingFriend = ref(0)
+  async function inviteFriend(userId: number) {
+    const room = selection.activeRoom.value
+    if (!room || !userId || invitingFriend.value) return
+    invitingFriend.value = userId
+    try {
+      const { failed } = await inTime(api.inviteToRoom({ roomId: room.id, userIds: [userId] }))
+      if (failed?.[0]) notice.show(`${displayName(userId)}：${failed[0].reason}`)
+      else notice.show(`已把「${room.title}」发给 ${displayName(userId)}`, { tone: 'success' })
+    } catch (failure) {
+      showFailure(failure, '邀请没发出去，请重试')
+    } finally {
+      invitingFriend.value = 0
+    }
+  }
+
+  const renaming = shallowRef<Friend | null>(null)
+  const remarkDraft = ref('')
+  const groupDraft = ref('')
+
+  function startRename(friend: Friend) {
+    // The dialog shows the notice in itself; an older one would read as its own failure.
+    notice.dismiss()
+    renaming.value = friend
+    remarkDraft.value = friend.remark
+    groupDraft.value = friend.group_name ?? ''
+  }
+
+  async function saveRemark() {
+    const friend = renaming.value
+    if (!friend) return
+    notice.dismiss()
+    try {
+      await updateFriend(friend.user_id, {
+        remark: remarkDraft.value.trim(),
+        groupName: groupDraft.value.trim(),
+      })
+      // The dialog may be open for somebody else by now.
+      if (renaming.value === friend) renaming.value = null
+    } catch (failure) {
+      showFailure(failure, '好友信息保存失败')
+    }
+  }
+
+  return {
+    friendList,
+    onlineCount: computed(() => friendList.value.filter(({ presence }) => isOnline(presence)).length),
+    compactFriends: computed(() => friendList.value.slice(0, IN_RAIL)),
+    filteredFriends,
+    friendGroups: computed(() => grouped(filteredFriends.value)),
+    existingFriendGroups: computed(() => friendList.value.map(({ group_name }) => group_name ?? '')),
+    startChat,
+    invitingFriend,
+    inviteFriend,
+    viewingPlayer: ref(0),
+    addFriendOpen: ref(false),
+    renaming,
+    renameDialog: shallowRef<unknown>(null),
+    remarkDraft,
+    groupDraft,
+    startRename,
+    saveRemark,
+    removing: shallowRef<Friend | null>(null),
+    removeFriend: (userId: number) => inTime(removeFriend(userId)),
+  }
+}

@@ -1,0 +1,81 @@
+import { computed, nextTick, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
+import { bridge } from '../../../core/bridge'
+import { useSocialPanelWidth } from './panel-width'
+
+export interface SocialProps {
+  /** The window is too narrow for a drawer beside the main content. */
+  readonly fullscreenMode: boolean
+  /** Counts what the user does in the main window. */
+  readonly mainInteraction: number
+}
+export type SocialEmit = (event: 'fullscreenChange', open: boolean) => void
+
+/** Whether the layer is open, as a drawer or as a page over the whole window, and how wide it is. */
+export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Ref<number>) {
+  const globalEntry = shallowRef<{ focus: () => void } | null>(null)
+  const socialPanel = shallowRef<HTMLElement | null>(null)
+  const socialHeader = shallowRef<HTMLElement | null>(null)
+  const fullscreenBack = shallowRef<HTMLElement | null>(null)
+  const { width: panelWidth, ...resizer } = useSocialPanelWidth(socialPanel, headerMinimum)
+
+  const drawerExpanded = ref(true)
+  /** Beside a drawer: whether the page would be open if the window were narrowed now. */
+  const fullscreenOpen = ref(false)
+  const expanded = computed({
+    get: () => (props.fullscreenMode ? fullscreenOpen.value : drawerExpanded.value),
+    set(open) {
+      fullscreenOpen.value = open
+      if (!props.fullscreenMode) drawerExpanded.value = open
+    },
+  })
+
+  watch(
+    () => props.mainInteraction,
+    () => {
+      if (!props.fullscreenMode) fullscreenOpen.value = false
+    },
+  )
+  function recordSocialInteraction() {
+    if (!props.fullscreenMode && expanded.value) fullscreenOpen.value = true
+  }
+
+  // The mode is watched too: a window that is widened while the page slides out never hears the end of that slide.
+  watch(
+    [() => props.fullscreenMode && expanded.value, () => props.fullscreenMode],
+    async ([covering, fullscreenMode], [before]) => {
+      // A page that closes still covers the window; `finishSocialExit` tells when it is gone.
+      if (covering || !fullscreenMode || before === undefined) emit('fullscreenChange', covering)
+      if (!covering) return
+      await nextTick()
+      fullscreenBack.value?.focus({ preventScroll: true })
+    },
+    { immediate: true },
+  )
+  async function finishSocialExit() {
+    if (!props.fullscreenMode || expanded.value) return
+    emit('fullscreenChange', false)
+    await nextTick()
+    globalEntry.value?.focus()
+  }
+
+  watch(() => props.fullscreenMode, resizer.stopResize)
+  watch(expanded, (open) => open || resizer.stopResize())
+  onScopeDispose(() => emit('fullscreenChange', false))
+
+  return {
+    globalEntry,
+    socialPanel,
+    socialHeader,
+    fullscreenBack,
+    panelWidth,
+    ...resizer,
+    expanded,
+    expandSocial: () => void (expanded.value = true),
+    recordSocialInteraction,
+    finishSocialExit,
+    isMac: navigator.userAgent.includes('Macintosh'),
+    minimizeWindow: () => bridge().window.minimize(),
+    closeWindow: () => bridge().window.close(),
+    toggleWindowMaximize: () => bridge().window.toggleMaximize(),
+  }
+}

@@ -1,0 +1,83 @@
+import type { Conversation } from '@vostrala/api/records/chat'
+import { ref, watch } from 'vue'
+import type { SocialNavigation } from '../../../../bridge'
+import { accountEpoch, useAccount } from '../../../core/data'
+import { isServiceKind } from '../../model'
+import { openStewardConversation } from '../../store'
+import { channelOf } from './channels'
+import { isPending, isUnread, type ConversationList } from './list'
+import type { Selection } from './selection'
+import type { StewardSearchMember } from './steward-search'
+
+const OPEN_FAILED = '打开管家会话失败'
+
+/** What a click on a row of the list, or on a member whom the steward search found, leads to. */
+export function useOpening(
+  selection: Selection,
+  list: ConversationList,
+  navigate: (request: SocialNavigation) => void,
+) {
+  const { chat, search } = selection
+  const account = useAccount()
+
+  /** What the search found may be unknown to the chat store, which alone can show a conversation. */
+  function openFound(row: Conversation) {
+    const open = chat.beginClubServiceOpen()
+    try {
+      if (!open.register(row)) return selection.notice.show(OPEN_FAILED)
+    } finally {
+      open.finish()
+    }
+    navigate({ view: 'messages', conversationId: row.id, conversationKind: 'club_service' })
+  }
+
+  function selectConversation(row: Conversation) {
+    if (row.kind === 'room') {
+      if (row.room_id === selection.activeRoom.value?.id) selection.openRoomChannel()
+      return
+    }
+    selection.overtakeLoad()
+    if (list.stewardSearchConversations.value.some(({ id }) => id === row.id)) return openFound(row)
+
+    selection.beginMove()
+    if (list.conversationFilter.value !== 'all' && (isUnread(row) || isPending(row)))
+      list.keptInFilter.add(row.id)
+    selection.selectedId.value = row.id
+    selection.channel.value = channelOf(row)
+    if (!isServiceKind(row.kind)) search.value = ''
+    selection.expanded.value = true
+  }
+
+  const startingStewardConversation = ref(false)
+  let starts = 0
+  watch(
+    [list.stewardSearchQuery, accountEpoch],
+    () => {
+      starts += 1
+      startingStewardConversation.value = false
+    },
+    { flush: 'sync' },
+  )
+
+  async function startStewardConversation({ clubId, userId }: StewardSearchMember) {
+    const findClub = () => account.stewardClubs.find(({ id }) => id === clubId)
+    const club = findClub()
+    if (!club || !list.stewardSearchQuery.value || startingStewardConversation.value) return
+    const own = ++starts
+    const latest = selection.beginMove()
+    const valid = () => own === starts && latest() && !!findClub()
+    startingStewardConversation.value = true
+    try {
+      const conversationId = await openStewardConversation(club, userId, valid)
+      if (!conversationId || !valid()) return
+      search.value = ''
+      navigate({ view: 'messages', conversationId, conversationKind: 'club_service', focusComposer: true })
+    } catch (failure) {
+      if (valid()) selection.showFailure(failure, OPEN_FAILED)
+    } finally {
+      if (own === starts) startingStewardConversation.value = false
+    }
+  }
+
+  return { selectConversation, startingStewardConversation, startStewardConversation }
+}

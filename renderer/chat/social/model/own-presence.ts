@@ -1,0 +1,41 @@
+import { computed, ref } from 'vue'
+import { socialPreferencesQuery } from '../../../core/api'
+import { failureText, type NoticeSlot } from '../../../ui'
+
+export type OwnPresence = 'online' | 'invisible'
+
+/** Whether friends see the user online. */
+export function useOwnPresence(notice: NoticeSlot) {
+  const query = socialPreferencesQuery()
+  const presenceLoaded = ref(false)
+  const presenceSaving = ref(false)
+  let loading = false
+
+  async function loadPresence() {
+    if (loading) return
+    loading = true
+    try {
+      await query.load()
+      presenceLoaded.value = true
+    } catch (failure) {
+      notice.show(failureText(failure, '在线状态加载失败'), { action: { label: '重试', run: loadPresence } })
+    } finally {
+      loading = false
+    }
+  }
+
+  async function changePresence(presence?: OwnPresence) {
+    if (!presence || !presenceLoaded.value || presenceSaving.value) return
+    presenceSaving.value = true
+    try {
+      await query.save({ presence_visible: presence === 'online' })
+    } catch (failure) {
+      notice.show(failureText(failure, '在线状态保存失败，请重试'))
+    } finally {
+      presenceSaving.value = false
+    }
+  }
+
+  const preferences = computed(() => query.preferences)
+  return { preferences, presenceLoaded, presenceSaving, loadPresence, changePresence }
+}

@@ -1,0 +1,89 @@
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { api } from '../../../core/api'
+import { inTime } from '../../../core/request'
+import {
+  acceptRequest,
+  cancelRequest,
+  incomingRequests,
+  outgoingRequests,
+  refreshFriendRequests,
+  refreshFriendsAndRequests,
+  rejectRequest,
+} from '../../../people'
+import { failureText } from '../../../ui'
+
+/** The dialog of friend requests. Its load and its actions run one at a time. */
+export function useRequests() {
+  const requestsDialog = shallowRef<{ open: () => void } | null>(null)
+  const requestsLoading = ref(false)
+  const batchBusy = ref(false)
+  const requestsError = ref('')
+  const selectedRequests = reactive(new Set<number>())
+
+  async function alone(running: typeof batchBusy, otherwise: string, work: () => Promise<unknown>) {
+    if (requestsLoading.value || batchBusy.value) return
+    running.value = true
+    requestsError.value = ''
+    try {
+      await inTime(work())
+    } catch (failure) {
+      requestsError.value = failureText(failure, otherwise)
+    } finally {
+      running.value = false
+    }
+  }
+
+  function openRequests() {
+    requestsDialog.value?.open()
+    return alone(requestsLoading, '好友申请加载失败', refreshFriendRequests)
+  }
+
+  watch(incomingRequests, (incoming) => {
+    for (const id of selectedRequests)
+      if (!incoming.some((request) => request.id === id)) selectedRequests.delete(id)
+  })
+
+  function toggleRequest(id: number) {
+    if (!selectedRequests.delete(id)) selectedRequests.add(id)
+  }
+
+  function toggleAllRequests() {
+    if (selectedRequests.size === incomingRequests.value.length) selectedRequests.clear()
+    else for (const { id } of incomingRequests.value) selectedRequests.add(id)
+  }
+
+  function settleRequest(id: number, action: 'accept' | 'reject' | 'cancel') {
+    const settle = { accept: acceptRequest, reject: rejectRequest, cancel: cancelRequest }[action]
+    return alone(batchBusy, '申请处理失败，请重试', () => settle(id))
+  }
+
+  async function settleSelected(action: 'accept' | 'reject') {
+    if (selectedRequests.size === 0) return
+    const settle = action === 'accept' ? api.acceptFriendRequest : api.rejectFriendRequest
+    await alone(batchBusy, '批量处理失败', async () => {
+      const outcomes = await Promise.allSettled([...selectedRequests].map((id) => settle(id)))
+      const failed = outcomes.filter(({ status }) => status === 'rejected').length
+      selectedRequests.clear()
+      // Forced: the dialog loaded these lists a moment ago, so the cache takes them for fresh.
+      await refreshFriendsAndRequests(true)
+      if (failed) requestsError.value = `${outcomes.length - failed} 条已处理，${failed} 条失败，请重试`
+    })
+  }
+
+  return {
+    incomingRequests,
+    outgoingRequests,
+    requestCount: computed(() => incomingRequests.value.length),
+    requestsDialog,
+    requestsLoading,
+    requestsError,
+    batchBusy,
+    selectedRequests,
+    openRequests,
+    closeRequests: () => selectedRequests.clear(),
+    toggleRequest,
+    toggleAllRequests,
+    settleRequest,
+    settleSelected,
+  }
+}

@@ -1,0 +1,142 @@
+import type { Conversation } from '@vostrala/api/records/chat'
+import { ref, shallowRef } from 'vue'
+import type { PopupMenuItem } from '../../../../bridge'
+import { api } from '../../../core/api'
+import { bridge } from '../../../core/bridge'
+import { inTime } from '../../../core/request'
+import { isFutureTime, isServiceSteward } from '../../model'
+import { isPending, type ConversationList } from './list'
+import type { Selection } from './selection'
+
+/** The value of `resolving` while all pending conversations are being marked. */
+export const RESOLVING_ALL = -1
+
+type Settings = Partial<Pick<Conversation, 'pinned' | 'muted' | 'ai_paused_until' | 'service_pending'>>
+
+const isServed = (row: Conversation) => row.kind === 'club_service' && isServiceSteward(row)
+const awaitsReply = (row: Conversation) => isServed(row) && isPending(row)
+
+function menuOf(row: Conversation): PopupMenuItem[] {
+  const mute = { id: 'mute', label: row.muted ? '取消免打扰' : '免打扰' }
+  if (row.kind === 'room') return [mute]
+  return [
+    ...(awaitsReply(row) ? [{ id: 'resolve', label: '标记已处理' }] : []),
+    { id: 'pin', label: row.pinned ? '取消置顶' : '置顶' },
+    mute,
+    { type: 'separator' },
+    { id: 'leave', label: '删除会话' },
+  ]
+}
+
+/** What the user does to conversations without opening them. Nothing changes here before the server has agreed. */
+export function useRowActions(selection: Selection, list: ConversationList) {
+  const { chat, notice, showFailure } = selection
+  const resolving = ref(0)
+  const confirmResolveAllOpen = ref(false)
+  const leaving = shallowRef<Conversation | null>(null)
+
+  const canMarkRead = ({ id, unread, last_seq }: Conversation) =>
+    !chat.isTemporary(id) && unread > 0 && last_seq > 0
+
+  function apply(id: number, settings: Settings) {
+    chat.applySettings(id, settings)
+    list.updateStewardSearchConversation(id, settings)
+  }
+
+  async function changeSettings(id: number, ask: () => Promise<Settings>) {
+    try {
+      apply(id, await ask())
+    } catch (failure) {
+      showFailure(failure, '设置失败，请重试')
+    }
+  }
+
+  const toggle = (name: 'pinned' | 'muted') => (row: Conversation) =>
+    changeSettings(row.id, async () => {
+      const patch = { [name]: !row[name] }
+      await api.updateConversation(row.id, patch)
+      return patch
+    })
+  const togglePinned = toggle('pinned')
+  const toggleMuted = toggle('muted')
+
+  const toggleAIReply = (row: Conversation) =>
+    changeSettings(row.id, async () => {
+      const { ai_paused_until } = await api.setClubServiceAIReply(row.id, !isFutureTime(row.ai_paused_until))
+      return { ai_paused_until }
+    })
+
+  async function markVisibleConversationsRead() {
+    const rows = list.chatChannelConversations.value.filter(canMarkRead)
+    if (rows.length === 0) return
+    list.keptInFilter.clear()
+    await Promise.allSettled(rows.map(({ id }) => chat.markRead(id)))
+  }
+
+  async function resolve(row: Conversation) {
+    await api.resolveClubServiceConversation(row.id)
+    apply(row.id, { service_pending: false })
+    // The conversation is handled whatever becomes of its read mark, which the store sends again by itself.
+    if (canMarkRead(row)) await chat.markRead(row.id).catch(() => {})
+  }
+
+  async function resolveServiceConversation(row: Conversation) {
+    if (!isServed(row) || resolving.value) return
+    resolving.value = row.id
+    try {
+      await resolve(row)
+      notice.show('已标记为已处理', { tone: 'success' })
+    } catch (failure) {
+      showFailure(failure, '标记已处理失败，请重试')
+    } finally {
+      resolving.value = 0
+    }
+  }
+
+  async function resolveAllPendingConversations() {
+    confirmResolveAllOpen.value = false
+    const rows = list.chatChannelConversations.value.filter(
+      (row) => awaitsReply(row) && !chat.isTemporary(row.id),
+    )
+    if (rows.length === 0 || resolving.value) return
+    resolving.value = RESOLVING_ALL
+    const outcomes = await Promise.allSettled(rows.map(resolve))
+    const failed = outcomes.filter(({ status }) => status === 'rejected').length
+    list.keptInFilter.clear()
+    if (failed) notice.show(`已处理 ${rows.length - failed} 条，${failed} 条失败`)
+    else notice.show(`已将 ${rows.length} 条待回复标记为已处理`, { tone: 'success' })
+    resolving.value = 0
+  }
+
+  async function openConversationMenu(row: Conversation) {
+    if (chat.isTemporary(row.id)) return
+    const chosen = await bridge().app.popupMenu(menuOf(row))
+    if (chosen === 'resolve') await resolveServiceConversation(row)
+    else if (chosen === 'pin') await togglePinned(row)
+    else if (chosen === 'mute') await toggleMuted(row)
+    else if (chosen === 'leave') leaving.value = row
+  }
+
+  async function confirmLeave() {
+    if (!leaving.value) return
+    const { id } = leaving.value
+    await inTime(api.leaveConversation(id))
+    if (selection.selectedId.value === id) selection.selectedId.value = 0
+    chat.applyLeft(id)
+    list.updateStewardSearchConversation(id, null)
+  }
+
+  return {
+    togglePinned,
+    toggleMuted,
+    toggleAIReply,
+    markVisibleConversationsRead,
+    resolving,
+    resolveServiceConversation,
+    confirmResolveAllOpen,
+    resolveAllPendingConversations,
+    openConversationMenu,
+    leaving,
+    confirmLeave,
+  }
+}

@@ -1,0 +1,100 @@
+import type { Conversation } from '@vostrala/api/records/chat'
+import { computed, type Ref } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { api } from '../../../core/api'
+import { gameName } from '../../../core/catalog'
+import { useResource } from '../../../core/data'
+import { displayName, isOnline, loadFriendsWithPresence, presenceText } from '../../../people'
+import { useVoice } from '../../../voice'
+import {
+  conversationLabel,
+  conversationSummary,
+  hasMention,
+  isFutureTime,
+  isServiceSteward,
+} from '../../model'
+import { useBlocks } from './blocks'
+import { attentionMark, channelOf, iconOf, initial, kindOf, timeOf } from './channels'
+import { reportPreviews } from './club-channel'
+import { useFirstLoad } from './first-load'
+import { useFlashes } from './flashes'
+import { followRoomAndClub } from './follow'
+import { useFriends } from './friends'
+import { useLayer, type SocialEmit, type SocialProps } from './layer'
+import { useConversationList } from './list'
+import { useNavigation } from './navigation'
+import { useOpening } from './opening'
+import { useOwnPresence } from './own-presence'
+import { useRequests } from './requests'
+import { useRowActions } from './row-actions'
+import { useSelection } from './selection'
+import { useStage } from './stage'
+
+/** The live model of `SocialView`, from sign-in to sign-out. `headerMinimum` is the width that its header needs. */
+export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinimum: Ref<number>) {
+  const route = useRoute()
+  const onClubsPage = computed(() => route.name === 'clubs')
+
+  const layer = useLayer(props, emit, headerMinimum)
+  const selection = useSelection(layer.expanded)
+  const { chat, activeRoom, section, visibleConversations } = selection
+  followRoomAndClub(selection, onClubsPage)
+  const stage = useStage(selection)
+  reportPreviews(selection, stage.watchedId)
+  const navigation = useNavigation(selection)
+  const list = useConversationList(selection)
+  const friends = useFriends(selection)
+  const presence = useOwnPresence(selection.notice)
+  const firstLoad = useFirstLoad(selection, onClubsPage, presence.loadPresence)
+
+  const friendsQuery = useResource('friends', [], loadFriendsWithPresence, () => [])
+  useResource('friend-requests', [], api.listFriendRequests, () => ({ incoming: [], outgoing: [] }))
+  const friendsShown = computed(() => section.value === 'friends')
+
+  return {
+    ...layer,
+    ...selection,
+    ...stage,
+    ...navigation,
+    ...list,
+    ...useOpening(selection, list, navigation.handleSocialNavigation),
+    ...useRowActions(selection, list),
+    ...useFlashes(),
+    ...friends,
+    ...useRequests(),
+    ...useBlocks(),
+    ...presence,
+    retryLoad: firstLoad.retryLoad,
+    // Each section speaks of its own list: friends that are late or failed must not read as "no friends".
+    loading: computed(() => (friendsShown.value ? friendsQuery.loading.value : selection.loading.value)),
+    error: computed(() => (friendsShown.value ? friendsQuery.errorText.value : firstLoad.error.value)),
+
+    collapseSocial() {
+      layer.expanded.value = false
+      friends.renaming.value = null
+    },
+    visibleUnread: computed(() => chat.unreadCount({ roomId: activeRoom.value?.id ?? null })),
+    channelAttention: computed(() =>
+      attentionMark(visibleConversations.value.filter((row) => channelOf(row) !== 'club_service')),
+    ),
+    memberServiceAttention: computed(() => attentionMark(selection.clubServiceConversations.value)),
+    teachingChatOpen: false,
+    voice: useVoice(),
+    router: useRouter(),
+
+    displayName,
+    isOnline,
+    presenceText,
+    gameName,
+    conversationLabel,
+    conversationSummary,
+    hasMention,
+    isServiceSteward,
+    serviceMemberOnline: (row: Conversation) => chat.serviceMemberOnline(row),
+    clubServiceAIPaused: isFutureTime,
+    iconOf,
+    kindOf,
+    initial,
+    timeOf,
+  }
+}

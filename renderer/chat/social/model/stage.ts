@@ -1,0 +1,46 @@
+import { computed, onScopeDispose, watch } from 'vue'
+import { gameLogo } from '../../../core/catalog'
+import { useAccount } from '../../../core/data'
+import { setChatNoticeView } from '../../store'
+import type { Selection } from './selection'
+
+/** What follows from the conversation on screen. */
+export function useStage(selection: Selection) {
+  const { chat, roomSocial, notice, activeRoom, activeRoomDetail, current, roomSelected } = selection
+  const account = useAccount()
+
+  /** The conversation that the user can see now; 0 for none. */
+  const watchedId = computed(() =>
+    selection.expanded.value && selection.section.value === 'messages' ? (current.value?.id ?? 0) : 0,
+  )
+  watch(watchedId, (id) => setChatNoticeView(id || null), { immediate: true, flush: 'sync' })
+  onScopeDispose(() => setChatNoticeView(null))
+
+  watch(
+    () => (roomSelected.value ? roomSocial.error : ''),
+    (error) => notice.show(error, { action: { label: '重试', run: () => void roomSocial.refresh() } }),
+    { immediate: true },
+  )
+
+  const composerHidden = computed(() => {
+    if (current.value?.kind !== 'club') return false
+    const { id, club_id: clubId } = current.value
+    const membership = account.myClubs.find(({ club_id }) => club_id === clubId)
+    return chat.isTemporary(id) || !membership?.subscribed || !!membership.banned_at
+  })
+
+  const readonlyReason = computed(() => {
+    if (current.value?.kind !== 'room') return ''
+    if (current.value.room_status === 'closed') return '这间房已经解散了'
+    return current.value.room_id === activeRoom.value?.id ? '' : '你已离开这间房'
+  })
+
+  return {
+    watchedId,
+    composerHidden,
+    readonlyReason,
+    roomGameLogo: computed(() => (activeRoomDetail.value ? gameLogo(activeRoomDetail.value.game) : '')),
+    currentDirectPeer: computed(() => (current.value?.kind === 'direct' ? current.value.peer_user_id : 0)),
+    currentRoomActive: computed(() => roomSelected.value && current.value?.room_id === activeRoom.value?.id),
+  }
+}

@@ -1,0 +1,147 @@
+import type { Conversation } from '@vostrala/api/records/chat'
+import { computed, ref, shallowRef, watch, type Ref } from 'vue'
+import { api } from '../../../core/api'
+import { accountEpoch, onResourceChange, useAccount } from '../../../core/data'
+import { failureText } from '../../../ui'
+import { useChat } from '../../store'
+
+const DELAY_MS = 250
+
+/** What was found in one club, over the pages up to `page`. */
+type StewardInboxPage = Awaited<ReturnType<typeof api.listClubServiceInbox>> & { page: number }
+
+export interface StewardSearchMember {
+  clubId: number
+  clubName: string
+  userId: number
+  nickname: string
+  passportId: string
+}
+
+export type StewardSearch = ReturnType<typeof useStewardSearch>
+
+/** A later record replaces an earlier one, in the earlier one's place. */
+const onePer = <T>(rows: T[], id: (row: T) => number) => [
+  ...new Map(rows.map((row) => [id(row), row])).values(),
+]
+
+/** Searches the service conversations of all the user's steward clubs; where none matches, their members. */
+export function useStewardSearch(keyword: Readonly<Ref<string>>) {
+  const account = useAccount()
+  const chat = useChat()
+  const results = shallowRef(new Map<number, StewardInboxPage>())
+  const loading = ref(false)
+  const error = ref('')
+  const refreshes = ref(0)
+  let generation = 0
+
+  const searching = computed(() => keyword.value !== '' && account.stewardClubs.length > 0)
+  const clubIds = () => account.stewardClubs.map(({ id }) => id).sort((a, b) => a - b)
+  const conversationMode = computed(() => [...results.value.values()].some(({ total }) => total > 0))
+  const nextPages = computed(() =>
+    [...results.value]
+      .filter(
+        ([, held]) => (conversationMode.value ? held.total : held.memberTotal) > held.page * held.pageSize,
+      )
+      .map(([clubId, { page }]) => ({ clubId, page: page + 1 })),
+  )
+
+  function merge(fresh: boolean, answers: (readonly [number, StewardInboxPage])[]) {
+    const merged = new Map(fresh ? [] : results.value)
+    for (const [clubId, answer] of answers) {
+      const held = merged.get(clubId)
+      merged.set(clubId, {
+        ...answer,
+        conversations: [...(held?.conversations ?? []), ...answer.conversations],
+        members: [...(held?.members ?? []), ...answer.members],
+      })
+    }
+    results.value = merged
+  }
+
+  async function fetchPages(fresh: boolean): Promise<void> {
+    const own = generation
+    const pages = fresh ? clubIds().map((clubId) => ({ clubId, page: 1 })) : nextPages.value
+    const recordPresence = chat.beginServicePresenceSnapshot()
+    loading.value = true
+    error.value = ''
+    try {
+      const answers = await Promise.all(
+        pages.map(
+          async ({ clubId, page }) =>
+            [clubId, { ...(await api.listClubServiceInbox(clubId, keyword.value, page)), page }] as const,
+        ),
+      )
+      if (own !== generation) return
+      // The server pages through conversations or through members; once that flips, the page numbers mean nothing.
+      const flipped = answers.some(([clubId, { total }]) => total > 0 !== !!results.value.get(clubId)?.total)
+      if (!fresh && flipped) return await fetchPages(true)
+      recordPresence(answers.flatMap(([, { conversations }]) => conversations))
+      merge(fresh, answers)
+    } catch (failure) {
+      if (own === generation) error.value = failureText(failure, '搜索失败，请重试')
+    } finally {
+      if (own === generation) loading.value = false
+    }
+  }
+
+  watch(
+    [keyword, () => clubIds().join(','), accountEpoch, refreshes],
+    (_now, _before, onCleanup) => {
+      results.value = new Map()
+      error.value = ''
+      loading.value = searching.value
+      const timer = searching.value ? setTimeout(fetchPages, DELAY_MS, true) : undefined
+      onCleanup(() => {
+        clearTimeout(timer)
+        generation += 1
+      })
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  onResourceChange(['club-service'], () => searching.value && (refreshes.value += 1))
+
+  const members = computed((): StewardSearchMember[] =>
+    (conversationMode.value ? [] : account.stewardClubs).flatMap((club) =>
+      onePer(results.value.get(club.id)?.members ?? [], ({ user_id }) => user_id).map((member) => ({
+        clubId: club.id,
+        clubName: club.name ?? '',
+        userId: member.user_id,
+        nickname: member.nickname,
+        passportId: member.passport_id,
+      })),
+    ),
+  )
+
+  /** Without a patch the conversation leaves the results. */
+  function updateStewardSearchConversation(id: number, patch: Partial<Conversation> | null) {
+    const update = (row: Conversation) => (row.id !== id ? [row] : patch ? [{ ...row, ...patch }] : [])
+    results.value = new Map(
+      [...results.value].map(([clubId, held]) => [
+        clubId,
+        { ...held, conversations: held.conversations.flatMap(update) },
+      ]),
+    )
+  }
+
+  return {
+    stewardSearching: searching,
+    stewardSearchLoading: loading,
+    stewardSearchError: error,
+    stewardSearchHasMore: computed(() => nextPages.value.length > 0),
+    stewardSearchMembers: members,
+    stewardSearchConversations: computed(() =>
+      onePer(
+        [...results.value.values()].flatMap(({ conversations }) => conversations),
+        ({ id }) => id,
+      ),
+    ),
+    async loadMoreStewardSearch() {
+      if (!loading.value && nextPages.value.length > 0) await fetchPages(false)
+    },
+    async retryStewardSearch() {
+      if (searching.value && !loading.value) await fetchPages(results.value.size === 0)
+    },
+    updateStewardSearchConversation,
+  }
+}

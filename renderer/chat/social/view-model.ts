@@ -1,0 +1,36 @@
+import { computed, inject, provide, proxyRefs, ref, watch, type InjectionKey, type Ref } from 'vue'
+import { useViewModel, type TeachingContext } from '../../teaching'
+import type { SocialEmit, SocialProps } from './model/layer'
+import { useSocialModel } from './model/social-model'
+
+type SocialViewModel = ReturnType<typeof provideSocialView>
+
+const modelKey: InjectionKey<unknown> = Symbol('social view')
+const logoKey: InjectionKey<ReturnType<typeof watchRoomLogo>> = Symbol('room logo')
+
+/** One verdict for all the places that show the game's logo. */
+function watchRoomLogo(address: () => string) {
+  const broken = ref(false)
+  watch(address, () => (broken.value = false))
+  return { logo: computed(() => (broken.value ? '' : address())), giveUp: () => void (broken.value = true) }
+}
+
+/** Takes the model, live or a tour's, and hands it to the components that the view is made of. */
+export function provideSocialView(props: SocialProps, emit: SocialEmit, headerMinimum: Ref<number>) {
+  const context = { props: props as Readonly<SocialProps>, emit: emit as TeachingContext['emit'] }
+  // Not `reactive`, which would also unwrap the refs inside the notice.
+  const model = proxyRefs(
+    useViewModel('SocialView', () => useSocialModel(props, emit, headerMinimum), context),
+  )
+  provide(modelKey, model)
+  provide(
+    logoKey,
+    watchRoomLogo(() => model.roomGameLogo),
+  )
+  return model
+}
+
+export const useSocialView = () => inject(modelKey) as SocialViewModel
+export const useRoomLogo = () => inject(logoKey)!
+
+export const cappedCount = (count: number): string => (count > 99 ? '99+' : String(count))
