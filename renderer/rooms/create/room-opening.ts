@@ -1,0 +1,75 @@
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { useRouter } from 'vue-router'
+import { api } from '../../core/api'
+import {
+  isRoomConnected,
+  markOverlayHost,
+  publicOverlayState,
+  requestRoomLease,
+  setActiveRoom,
+  useOverlay,
+} from '../../seat'
+import { inTime, rememberRoomPassword } from '../gate'
+import { clearCreatedCloudRoom, markCreatedCloudRoom } from '../widgets'
+import { rememberGame } from './game-choice'
+
+type RoomRequest = Parameters<typeof api.createRoom>[0]
+
+/** `create` → `prepare` → `enter` → the room's page. A room that exists is never created again: its next try starts at `prepare`. */
+export function useRoomOpening(close: () => void) {
+  const router = useRouter()
+  const { enterReady } = useOverlay()
+  const created = shallowRef<RoomDetail | null>(null)
+  const stage = ref<'create' | 'prepare' | 'enter'>('create')
+  const submitting = ref(false)
+
+  let done = false
+  onScopeDispose(() => (done = true))
+
+  function goToRoom(id: number) {
+    if (done) return
+    done = true
+    close()
+    void router.push(`/room/${id}`)
+  }
+
+  async function create(request: RoomRequest): Promise<RoomDetail> {
+    const room = await api.createRoom(request)
+    created.value = room
+    rememberGame(room.game)
+    rememberRoomPassword(room.id, request.password)
+    setActiveRoom(room)
+    // The room's page marks the host too, but only after this network has been asked for.
+    markOverlayHost(room.id, true)
+    if (request.mode === 'cloud') markCreatedCloudRoom(room.id)
+    else clearCreatedCloudRoom()
+    return room
+  }
+
+  /** `failed` is part of the try: the form stays frozen until it is through. */
+  async function open(request: RoomRequest, failed: (failure: unknown) => Promise<void>): Promise<void> {
+    submitting.value = true
+    try {
+      stage.value = 'create'
+      const { id } = created.value ?? (await inTime(create(request)))
+      stage.value = 'prepare'
+      const lease = await inTime(requestRoomLease(id))
+      stage.value = 'enter'
+      await enterReady(id, lease)
+      goToRoom(id)
+    } catch (failure) {
+      await failed(failure)
+    } finally {
+      submitting.value = false
+    }
+  }
+
+  // The main process goes on trying after the dialog has given up.
+  watch(
+    () => !submitting.value && created.value && isRoomConnected(publicOverlayState.value, created.value.id),
+    (connected) => connected && goToRoom(created.value!.id),
+  )
+
+  return { created, stage, submitting, open }
+}

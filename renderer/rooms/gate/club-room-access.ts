@@ -1,0 +1,64 @@
+import type { ClubRoomEvent } from '@vostrala/api/records/rooms'
+import { computed, ref } from 'vue'
+// Not through `api`: the gate is in the first script, and the whole facade would come with it.
+import { listMyRegistrations } from '../../core/api/events'
+import { listClubRoomEvents } from '../../core/api/rooms'
+import { isMembershipUsable } from '../../core/club-membership'
+import { isClubStaff, onResourceChange, useResource } from '../../core/data'
+import { useSession } from '../../core/session'
+import { pollWhileVisible } from '../../ui'
+
+const ADMITTED = ['confirmed', 'checked_in']
+
+/** Which rooms the user may open in a club: any as a member or as staff, else those of events that admitted them. */
+export function useClubRoomAccess(clubId: () => number | null | undefined) {
+  const { myClubs } = useSession()
+  const id = computed(() => clubId() ?? 0)
+  const membership = computed(() => myClubs.value.find(({ club_id }) => club_id === id.value))
+
+  const now = ref(Date.now())
+  pollWhileVisible(() => (now.value = Date.now()), 1000)
+
+  const enabled = computed(() => id.value > 0 && !membership.value?.banned_at)
+  const subscribed = computed(
+    () => !!membership.value?.subscribed && isMembershipUsable(membership.value, now.value),
+  )
+  const eventOnly = computed(() => id.value > 0 && !subscribed.value && !isClubStaff(id.value))
+  const asksRegistrations = computed(() => enabled.value && eventOnly.value)
+
+  const events = useResource(
+    'room-events',
+    () => [id.value],
+    () => listClubRoomEvents(id.value),
+    (): ClubRoomEvent[] => [],
+    enabled,
+  )
+  const registrations = useResource('my-registrations', [], listMyRegistrations, () => [], asksRegistrations)
+
+  const roomEvents = computed(() => {
+    if (!enabled.value) return []
+    if (!eventOnly.value) return events.data.value
+    const admitted = registrations.data.value.filter(({ status }) => ADMITTED.includes(status))
+    return events.data.value.filter((event) => admitted.some(({ event_id }) => event_id === event.id))
+  })
+
+  /** A resource that is switched off would read as loading for ever. */
+  const asked = computed(() => [
+    ...(enabled.value ? [events] : []),
+    ...(asksRegistrations.value ? [registrations] : []),
+  ])
+
+  onResourceChange(['events', 'my-registrations'], () => enabled.value && events.refetch())
+
+  return {
+    subscribed,
+    eventOnly,
+    roomEvents,
+    canCreateRoom: computed(() => enabled.value && (!eventOnly.value || roomEvents.value.length > 0)),
+    loading: computed(() => asked.value.some(({ loading }) => loading.value)),
+    error: computed(() => asked.value.map(({ errorText }) => errorText.value).find(Boolean) ?? ''),
+    async refresh(): Promise<void> {
+      await Promise.all(asked.value.map((resource) => resource.refetch()))
+    },
+  }
+}

@@ -1,0 +1,82 @@
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { isAbort } from '@vostrala/obs'
+import { computed, ref, shallowRef } from 'vue'
+import { isClubStaffConfirmationRequired } from '../../core/api/refusals'
+import { getRoom } from '../../core/api/rooms'
+import { fetchResource, isClubStaff } from '../../core/data'
+import { clearCancelledJoin, useActiveRoom } from '../../seat'
+import { failureText } from '../../ui'
+import { inTime } from './in-time'
+import { joinRoomWithPassword, storeRoomDetail } from './join'
+import { membershipGateFromError, membershipPrecheck } from './membership-gate'
+import {
+  dropOtherRoomsPrompt,
+  openMembershipPrompt,
+  openPasswordPrompt,
+  openStaffConfirmPrompt,
+  type GateAnswer,
+} from './prompts'
+
+/** After this the room's page opens and does the waiting, where the user can see it. */
+const ROOM_ANSWER_MS = 5000
+
+/** Why the last room didn't open. */
+export const roomGateError = ref('')
+
+const newestRun = shallowRef<{ roomId: number } | null>(null)
+/** The room that the user is on their way into; 0 for none. Its join button shows that. */
+export const gatedRoomId = computed(() => newestRun.value?.roomId ?? 0)
+
+export const joinFailureText = (error: unknown) => failureText(error, '进入房间失败')
+
+/** Joins at once, and turns a refusal into the question that may lift it. */
+async function joinOrAsk(room: RoomDetail, password: string, overtaken: () => boolean): Promise<GateAnswer> {
+  try {
+    return await joinRoomWithPassword(room.id, password)
+  } catch (error) {
+    if (isAbort(error) || overtaken()) return null
+    const message = joinFailureText(error)
+    if (isClubStaffConfirmationRequired(error)) return openStaffConfirmPrompt(room, message, password)
+    const gate = membershipGateFromError(room, error)
+    if (gate) return openMembershipPrompt(room, gate, { password })
+    if (room.has_password) return openPasswordPrompt(room, password, message)
+    roomGateError.value = message
+    return null
+  }
+}
+
+async function decide(roomId: number, password: string, overtaken: () => boolean): Promise<boolean> {
+  const loading = fetchResource('room-detail', () => getRoom(roomId), true, [roomId])
+  const room = await inTime(loading, ROOM_ANSWER_MS).catch(() => null)
+  // A slow answer for the room clicked first must not replace the question of the one clicked last.
+  if (overtaken()) return false
+  // Only members are sent the notice.
+  if (!room || room.notice != null || room.status === 'closed') return true
+
+  const gate = membershipPrecheck(room)
+  let answer: GateAnswer
+  if (gate) answer = await openMembershipPrompt(room, gate, { password })
+  else if (room.has_password)
+    answer = await (password ? joinOrAsk(room, password, overtaken) : openPasswordPrompt(room))
+  else if (room.event_id || isClubStaff(room.club_id)) answer = await joinOrAsk(room, '', overtaken)
+  // Nothing to ask: the room's page joins.
+  else return true
+
+  if (answer) storeRoomDetail(answer)
+  return answer !== null
+}
+
+/** Whether the user may go on to a room's page; first asks for whatever the room needs of them. */
+export async function gateRoomEntry(roomId: number, password = ''): Promise<boolean> {
+  if (!Number.isInteger(roomId) || roomId <= 0 || useActiveRoom().activeRoom.value) return true
+  // Left standing, the mark of the last exit would keep this room from connecting.
+  clearCancelledJoin(roomId)
+  dropOtherRoomsPrompt(roomId)
+  const run = { roomId }
+  newestRun.value = run
+  try {
+    return await decide(roomId, password, () => newestRun.value !== run)
+  } finally {
+    if (newestRun.value === run) newestRun.value = null
+  }
+}

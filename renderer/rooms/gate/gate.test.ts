@@ -1,0 +1,186 @@
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { beforeEach, expect, test, vi, type MockInstance } from 'vitest'
+import { roomApi } from '../../core/api/families'
+import { cachedRef, useAccount } from '../../core/data'
+import { cancelJoinAttempt, cancelledJoinRoomId, setActiveRoom } from '../../seat'
+import * as gate from '.'
+import { passwordToStaffConfirm } from './prompts'
+import {
+  aRoom,
+  becomeStaff,
+  CLUB,
+  holdNext,
+  inDays,
+  membership,
+  pass,
+  refusal,
+  signIn,
+  useTestPage,
+} from './rooms.fixture'
+
+useTestPage()
+let load: MockInstance<typeof roomApi.playerRoomGetRoom>
+let join: MockInstance<typeof roomApi.playerRoomJoinRoom>
+
+beforeEach(() => {
+  gate.roomGateError.value = ''
+  load = vi.spyOn(roomApi, 'playerRoomGetRoom')
+  join = vi.spyOn(roomApi, 'playerRoomJoinRoom').mockImplementation(async (id) => aRoom({ id, notice: '' }))
+})
+
+async function enter(part: Partial<RoomDetail>, password = '') {
+  const room = aRoom(part)
+  load.mockResolvedValueOnce(room)
+  const run: { passed?: boolean } = {}
+  void gate.gateRoomEntry(room.id, password).then((passed) => (run.passed = passed))
+  await pass()
+  return run
+}
+
+test('nothing is asked of the server for a bad id, or for a user who holds a room', async () => {
+  for (const id of [0, -1, 1.5, NaN]) expect(await gate.gateRoomEntry(id)).toBe(true)
+  setActiveRoom({ id: 9, title: '九号' })
+  expect(await gate.gateRoomEntry(7)).toBe(true)
+  expect(load).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['an open room', {}],
+  ['a seat held, with an empty notice', { has_password: true, notice: '' }],
+  ['a closed room', { has_password: true, status: 'closed' }],
+])('%s is left to its page', async (_case, room) => {
+  expect(await enter(room)).toEqual({ passed: true })
+  expect(join).not.toHaveBeenCalled()
+})
+
+test('so is a room that fails to load, or takes too long', async () => {
+  load.mockRejectedValueOnce(refusal('internal', '坏了', 500))
+  expect(await gate.gateRoomEntry(7)).toBe(true)
+  holdNext(load)
+  const waiting = gate.gateRoomEntry(8)
+  expect(gate.gatedRoomId.value).toBe(8)
+  await pass(5000)
+  expect([await waiting, gate.gatedRoomId.value]).toEqual([true, 0])
+})
+
+const club = { club_id: CLUB }
+test.each([
+  ['lobby, a member', {}, [{}], undefined],
+  ['lobby, banned or expired only', {}, [{ banned_at: inDays(-1) }, { access_until: inDays(-1) }], 'sandlot'],
+  ['lobby, full', { player_count: 4 }, [], undefined],
+  ['lobby, locked', { locked: true }, [], undefined],
+  ['an event', { event_id: 3 }, [], undefined],
+  ['club, a member', club, [{}], undefined],
+  ['club, member of another', club, [{ club_id: 6 }], 'club_nonmember'],
+  ['club, never paid', club, [{ access_until: null }], 'club_expired'],
+  ['club, banned', club, [{ access_until: null, banned_at: inDays(-1) }], undefined],
+])('the membership offered beforehand: %s', (_case, room, clubs, mode) => {
+  useAccount().myClubs = clubs.map(membership)
+  expect(gate.membershipPrecheck(aRoom(room))?.mode).toBe(mode)
+})
+
+test.each([
+  ['membership_required', club, { mode: 'sandlot', clubId: null, clubName: '' }],
+  ['club_membership_expired', club, { mode: 'club_expired', clubId: CLUB, clubName: '该俱乐部' }],
+  [
+    'club_membership_required',
+    { ...club, club_name: '萤火' },
+    { mode: 'club_nonmember', clubId: CLUB, clubName: '萤火' },
+  ],
+  ['club_membership_required', {}, null],
+  ['room_full', club, null],
+])('the membership offered after %s', (code, room, offered) => {
+  expect(gate.membershipGateFromError(aRoom(room), refusal(code))).toEqual(offered)
+})
+
+test('a right password in the link seats the user, and the page finds that', async () => {
+  expect(await enter({ has_password: true }, '88')).toEqual({ passed: true })
+  expect(useAccount().currentActiveRoom).toEqual({ id: 7, title: '七号' })
+  expect(cachedRef<Partial<RoomDetail>>('room-detail', () => ({}), [7]).value.notice).toBe('')
+  gate.rememberRoomPassword(7, '')
+  expect(gate.rememberedRoomPassword(7)).toBe('88')
+})
+
+test('a wrong one is offered for correction; giving up stops the navigation', async () => {
+  join.mockRejectedValueOnce(refusal('forbidden', '房间密码不正确'))
+  const run = await enter({ has_password: true }, '11')
+  expect(gate.passwordPrompt.value).toMatchObject({ password: '11', error: '房间密码不正确' })
+  gate.resolvePasswordPrompt(null)
+  await pass()
+  expect(run.passed).toBe(false)
+})
+
+test('an event’s room is joined at once: staff confirms, others read why not', async () => {
+  join.mockRejectedValueOnce(refusal('event_registration_required', '只有参赛者可以加入'))
+  expect(await enter({ event_id: 3 })).toEqual({ passed: false })
+  expect(gate.roomGateError.value).toBe('只有参赛者可以加入')
+
+  join.mockRejectedValueOnce(refusal('club_staff_confirmation_required', '将使用管理权限。'))
+  const run = await enter({ event_id: 3 })
+  expect(gate.staffConfirmPrompt.value?.message).toBe('将使用管理权限。')
+  await gate.confirmStaffJoin()
+  await pass()
+  expect(join).toHaveBeenLastCalledWith(7, { club_staff_confirmed: true })
+  expect(run.passed).toBe(true)
+})
+
+test('staff who skip the password can turn back to it, and keep their place in the navigation', async () => {
+  becomeStaff()
+  const run = await enter({ ...club, has_password: true, player_count: 4 })
+  passwordToStaffConfirm(gate.passwordPrompt.value!, '12')
+  expect(gate.staffConfirmPrompt.value?.message).toBe('房间已满，将使用俱乐部管理权限跳过密码并加入。')
+  gate.backToPasswordPrompt()
+  await pass()
+  expect([gate.passwordPrompt.value?.password, run.passed]).toEqual(['12', undefined])
+
+  passwordToStaffConfirm(gate.passwordPrompt.value!, '12')
+  await gate.confirmStaffJoin()
+  await pass()
+  expect(join.mock.calls).toEqual([[7, { club_staff_confirmed: true }]])
+  expect(run.passed).toBe(true)
+})
+
+test('the room clicked last wins: over an open question, and over a slower answer', async () => {
+  const asked = await enter({ has_password: true })
+  await enter({ id: 8 })
+  expect([asked.passed, gate.passwordPrompt.value]).toEqual([false, null])
+
+  const slow = holdNext(load)
+  const first = gate.gateRoomEntry(7)
+  await enter({ id: 8, has_password: true })
+  slow.resolve(aRoom({ has_password: true }))
+  expect(await first).toBe(false)
+  expect(gate.passwordPrompt.value?.room.id).toBe(8)
+})
+
+test('another account gets neither the seat, nor the password, nor a question', async () => {
+  const reply = holdNext(join)
+  const run = await enter({ id: 21, has_password: true }, '88')
+  signIn({ id: 2 })
+  reply.resolve(aRoom({ id: 21 }))
+  await pass()
+  expect([run.passed, useAccount().currentActiveRoom, gate.passwordPrompt.value]).toEqual([false, null, null])
+  expect(gate.rememberedRoomPassword(21)).toBe('')
+
+  const asked = await enter({ has_password: true })
+  signIn()
+  await pass()
+  expect(asked.passed).toBe(false)
+})
+
+test('a join that stalls frees the user, and its late seat still counts', async () => {
+  const reply = holdNext(join)
+  const run = await enter({ event_id: 3 })
+  await pass(20_000)
+  expect([run.passed, gate.roomGateError.value]).toEqual([false, '服务端没有及时响应，请重试'])
+  reply.resolve(aRoom())
+  await pass()
+  expect(useAccount().currentActiveRoom?.id).toBe(7)
+})
+
+test('the room that was just left can be entered again', async () => {
+  await cancelJoinAttempt(7)
+  expect(cancelledJoinRoomId.value).toBe(7)
+  await enter({})
+  expect(cancelledJoinRoomId.value).toBeNull()
+})

@@ -1,0 +1,12 @@
+import { NoAnswerError } from '../../core/request'
+
+/**
+ * Ends the wait, not the work: a stalled connection must not keep the user in a busy dialog, and a seat that the server
+ * grants late must still become known.
+ */
+export function inTime<T>(work: Promise<T>, limitMs = 20_000): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => reject(new NoAnswerError()), limitMs)
+    void work.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}

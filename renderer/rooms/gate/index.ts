@@ -1,0 +1,19 @@
+/** The join gate: what stands between a user and a room, and the questions that it asks. */
+export { useClubRoomAccess } from './club-room-access'
+export { gatedRoomId, gateRoomEntry, roomGateError } from './entry'
+export { inTime } from './in-time'
+export { confirmStaffJoin, joinRoomWithPassword, rememberedRoomPassword, rememberRoomPassword } from './join'
+export { membershipGateFromError, membershipPrecheck, type MembershipGate } from './membership-gate'
+export {
+  backToPasswordPrompt,
+  membershipPrompt,
+  openMembershipPrompt,
+  openPasswordPrompt,
+  openStaffConfirmPrompt,
+  passwordPrompt,
+  resolveMembershipPrompt,
+  resolvePasswordPrompt,
+  resolveStaffConfirmPrompt,
+  staffConfirmPrompt,
+  type GateRoom,
+} from './prompts'

@@ -1,0 +1,42 @@
+import { ApiError } from '@vostrala/api/error'
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { isMembershipUsable } from '../../core/club-membership'
+import { isClubStaff } from '../../core/data'
+import { useSession } from '../../core/session'
+
+/** What a room requires of the user's memberships. `sandlot`: one of any club, for a room of the open lobby. */
+export interface MembershipGate {
+  mode: 'sandlot' | 'club_nonmember' | 'club_expired'
+  clubId: number | null
+  clubName: string
+}
+
+type RoomClub = Pick<RoomDetail, 'club_id' | 'club_name'>
+
+const sandlotGate = (): MembershipGate => ({ mode: 'sandlot', clubId: null, clubName: '' })
+const clubGate = (mode: MembershipGate['mode'], room: RoomClub): MembershipGate => ({
+  mode,
+  clubId: room.club_id,
+  clubName: room.club_name || '该俱乐部',
+})
+
+/** The membership to offer before any join is tried. None is sold for a room that would turn the user away anyway. */
+export function membershipPrecheck(room: RoomDetail): MembershipGate | null {
+  const { currentUser, myClubs } = useSession()
+  if (!currentUser.value || room.event_id || isClubStaff(room.club_id)) return null
+  if (room.status === 'closed' || room.locked || room.player_count >= room.max_players) return null
+  if (!room.club_id) return myClubs.value.some((entry) => isMembershipUsable(entry)) ? null : sandlotGate()
+
+  const entry = myClubs.value.find(({ club_id }) => club_id === room.club_id)
+  if (!entry) return clubGate('club_nonmember', room)
+  return entry.banned_at || isMembershipUsable(entry) ? null : clubGate('club_expired', room)
+}
+
+/** The membership to offer after a refused join; null when the refusal is about something else. */
+export function membershipGateFromError(room: RoomClub, error: unknown): MembershipGate | null {
+  const code = error instanceof ApiError ? error.code : ''
+  if (code === 'membership_required') return sandlotGate()
+  if (!room.club_id) return null
+  if (code === 'club_membership_expired') return clubGate('club_expired', room)
+  return code === 'club_membership_required' ? clubGate('club_nonmember', room) : null
+}

@@ -1,0 +1,6 @@
+export {
+  joinCodePrompt,
+  resolveJoinCodePrompt,
+  watchClipboardJoinCode,
+  type JoinCodePrompt,
+} from './clipboard-watch'

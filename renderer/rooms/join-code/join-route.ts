@@ -1,0 +1,63 @@
+import { ApiError } from '@vostrala/api/error'
+import { ref, watch } from 'vue'
+import {
+  isNavigationFailure,
+  NavigationFailureType,
+  onBeforeRouteLeave,
+  onBeforeRouteUpdate,
+  useRoute,
+  useRouter,
+} from 'vue-router'
+import { normalizeRoomCode } from '../../chat'
+import { api } from '../../core/api'
+import { failureText } from '../../ui'
+import { inTime } from '../gate'
+
+/** Turns the route's room code into the room's own route. */
+export function useJoinRoute() {
+  const route = useRoute()
+  const router = useRouter()
+  const code = ref('')
+  const error = ref('')
+
+  // A newer navigation ends the gate's question too, and the router then reports ours as aborted, not as replaced.
+  let newestTarget = ''
+  const note = ({ path }: { path: string }) => void (newestTarget = path)
+  onBeforeRouteLeave(note)
+  onBeforeRouteUpdate(note)
+
+  async function handOver(id: number): Promise<void> {
+    const failure = await router.replace({ name: 'room', params: { id }, query: route.query })
+    if (newestTarget !== `/room/${id}`) return
+    // The same link once more: it cancels our navigation and goes nowhere itself.
+    if (isNavigationFailure(failure, NavigationFailureType.cancelled)) return handOver(id)
+    if (!isNavigationFailure(failure, NavigationFailureType.aborted)) return
+    if (router.options.history.state.back) router.back()
+    else await router.replace({ name: 'lobby' })
+  }
+
+  watch(
+    () => route.params.code,
+    async (parameter, _before, onCleanup) => {
+      if (route.name !== 'join') return
+      let wanted = true
+      onCleanup(() => (wanted = false))
+      code.value = normalizeRoomCode(parameter) ?? ''
+      error.value = code.value ? '' : '房间号格式不对，请让好友重新分享一次'
+      if (error.value) return
+      try {
+        const id = await inTime(api.resolveRoomCode(code.value))
+        if (wanted) await handOver(id)
+      } catch (failure) {
+        if (!wanted) return
+        error.value =
+          failure instanceof ApiError && failure.status === 404
+            ? `没有找到房间 ${code.value}，请确认房间号，或让好友重新分享一次`
+            : failureText(failure, '查找房间失败')
+      }
+    },
+    { immediate: true },
+  )
+
+  return { code, error }
+}

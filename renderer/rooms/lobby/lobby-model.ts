@@ -1,0 +1,148 @@
+import type { RoomListPage } from '@vostrala/api/records/rooms'
+import { storeToRefs } from 'pinia'
+import { computed, ref, watch } from 'vue'
+import { useRouter } from 'vue-router'
+import { api } from '../../core/api'
+import { catalogGames, gameName } from '../../core/catalog'
+import { featureFlags, refreshResources, useResource } from '../../core/data'
+import { useSession } from '../../core/session'
+import { useWorkspace } from '../../core/workspace'
+import { displayName, points } from '../../people'
+import { useActiveRoom } from '../../seat'
+import { inTime } from '../gate'
+import { useRoomRealname } from '../room-realname'
+import { useCodeLookup } from './code-lookup'
+import { useQuickMatch } from './quick-match'
+
+const PAGE_SIZE = 50
+/** The rules between the filters must have run before the cache sees its next key, or it would fetch twice. */
+const atOnce = { flush: 'sync' } as const
+
+/** They live in the workspace, and are there again at the next visit. */
+function useFilters() {
+  const {
+    lobbyGame: game,
+    lobbyKeyword: keyword,
+    lobbySort: sort,
+    lobbyTags: filterTags,
+    lobbyPage: page,
+    lobbyHideLocked: hideLocked,
+    lobbyHidePassword: hidePassword,
+  } = storeToRefs(useWorkspace())
+
+  page.value = 1
+  watch(
+    () => featureFlags.reputation,
+    (on) => !on && sort.value === 'rating' && (sort.value = 'points'),
+    { immediate: true },
+  )
+  watch(game, () => (filterTags.value = []), atOnce)
+  watch([game, sort, filterTags, hideLocked, hidePassword], () => (page.value = 1), atOnce)
+
+  function toggleFilterTag(tag: string) {
+    const tags = filterTags.value
+    filterTags.value = tags.includes(tag) ? tags.filter((other) => other !== tag) : [...tags, tag]
+  }
+
+  return { game, keyword, sort, filterTags, page, hideLocked, hidePassword, toggleFilterTag }
+}
+
+function useRoomCreation() {
+  const router = useRouter()
+  const { currentUser } = useSession()
+  const { activeRoom } = useActiveRoom()
+  const creating = ref(false)
+  watch(
+    () => currentUser.value?.id,
+    () => (creating.value = false),
+  )
+
+  function openCreateRoom() {
+    if (!currentUser.value || activeRoom.value || !useRoomRealname().requireRoomRealname()) return
+    if (currentUser.value.phone) creating.value = true
+    else void router.push('/profile')
+  }
+
+  return { router, activeRoom, creating, openCreateRoom }
+}
+
+export function useLobbyModel() {
+  const filters = useFilters()
+  const { game, keyword, sort, filterTags, page, hideLocked, hidePassword } = filters
+
+  const rooms = useResource(
+    'rooms',
+    // The game comes first: pushes find the lists that they concern by it.
+    () => [
+      game.value,
+      sort.value,
+      filterTags.value.toSorted().join(','),
+      page.value,
+      hideLocked.value,
+      hidePassword.value,
+    ],
+    () =>
+      api.listRooms({
+        game: game.value === 'all' ? undefined : game.value,
+        sort: sort.value,
+        tags: filterTags.value.join(',') || undefined,
+        page: page.value,
+        hide_locked: hideLocked.value,
+        hide_password: hidePassword.value,
+      }),
+    (): RoomListPage => ({ items: [], total: 0, page: 1, page_size: PAGE_SIZE }),
+  )
+  const stats = useResource('room-stats', [], api.getRoomStats, () => null)
+  const tags = useResource(
+    'game-tags',
+    () => [game.value],
+    () => api.getGameTags(game.value),
+    () => ({ items: [], maxPerRoom: 0 }),
+    () => game.value !== 'all',
+  )
+
+  const pageCount = computed(() => Math.max(1, Math.ceil(rooms.data.value.total / PAGE_SIZE)))
+  const goPage = (next: number) => void (page.value = Math.min(Math.max(1, next), pageCount.value))
+  watch(pageCount, () => goPage(page.value))
+
+  const { codeMatches, lookUp } = useCodeLookup(keyword)
+  const filtered = computed(() => {
+    const items = rooms.data.value.items ?? []
+    const word = keyword.value.trim().toLowerCase()
+    if (!word) return items
+    const found = items.filter(
+      ({ title, host_user_id, code }) =>
+        title.toLowerCase().includes(word) ||
+        displayName(host_user_id).toLowerCase().includes(word) ||
+        code.toLowerCase() === word,
+    )
+    return found.length > 0 ? found : (codeMatches.value ?? [])
+  })
+
+  const refreshingRooms = ref(false)
+  async function refreshRooms(): Promise<void> {
+    if (refreshingRooms.value || rooms.loading.value) return
+    refreshingRooms.value = true
+    await Promise.allSettled([inTime(refreshResources(['rooms', 'room-stats'])), lookUp()])
+    refreshingRooms.value = false
+  }
+
+  return {
+    ...filters,
+    ...useRoomCreation(),
+    ...useQuickMatch(game, filterTags),
+    games: catalogGames,
+    stats: stats.data,
+    tagOptions: computed(() => tags.data.value.items),
+    loading: rooms.loading,
+    error: rooms.errorText,
+    filtered,
+    pageCount,
+    goPage,
+    refreshingRooms,
+    refreshRooms,
+    features: featureFlags,
+    gameName,
+    points,
+  }
+}

@@ -1,0 +1,100 @@
+import type { RecentRoom, RecentRoomsPage } from '@vostrala/api/records/rooms'
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { api } from '../../../core/api'
+import { bridge } from '../../../core/bridge'
+import { useResource } from '../../../core/data'
+import { useSession } from '../../../core/session'
+import { inTime } from '../../gate'
+import { groupByDay, pagerEntries } from './recent-rows'
+
+const PAGE_SIZE = 5
+const LAST_PAGE = 1_000_000
+const COPIED_MS = 2000
+
+export function useRecentRoomsModel() {
+  const route = useRoute()
+  const router = useRouter()
+  const { currentUser } = useSession()
+  const userId = () => currentUser.value?.id
+
+  const page = computed(() => {
+    const asked = Number(route.query.page)
+    return Number.isSafeInteger(asked) && asked > 0 ? Math.min(asked, LAST_PAGE) : 1
+  })
+  const query = reactive(
+    useResource(
+      'rooms',
+      () => ['recent', page.value],
+      ({ signal }) =>
+        api.playerRoomListRecentRooms({ page: page.value, page_size: `${PAGE_SIZE}` }, { signal }),
+      (): RecentRoomsPage => ({ items: [], total: 0, page: page.value, page_size: PAGE_SIZE }),
+      true,
+      // The user comes here from the room that they have just left, and it must be in the list.
+      { refetchOnMount: 'always' },
+    ),
+  )
+  const pageCount = computed(() => Math.max(1, Math.ceil(query.data.total / PAGE_SIZE)))
+
+  const showPage = (next: number) => void router.replace({ query: { ...route.query, page: `${next}` } })
+  function goPage(next: number) {
+    if (next >= 1 && next <= pageCount.value && next !== page.value) showPage(next)
+  }
+  watch(
+    () => query.status === 'success' && !query.isPlaceholderData && page.value > pageCount.value,
+    (beyond) => beyond && goPage(pageCount.value),
+    { immediate: true },
+  )
+
+  const viewingPlayer = ref(0)
+  const copiedRoom = ref(0)
+  const copyError = ref('')
+  const dismissingRoom = shallowRef<RecentRoom | null>(null)
+  let copyTimer: ReturnType<typeof setTimeout> | undefined
+  onScopeDispose(() => clearTimeout(copyTimer))
+
+  watch([page, userId], () => {
+    viewingPlayer.value = copiedRoom.value = 0
+    copyError.value = ''
+  })
+  watch(userId, (id) => {
+    dismissingRoom.value = null
+    // After a sign-out the page is on its way to the sign-in, which a replacement would cancel.
+    if (id && page.value !== 1) showPage(1)
+  })
+
+  async function copyRoom({ id, code }: RecentRoom): Promise<void> {
+    copyError.value = ''
+    const user = userId()
+    try {
+      await bridge().app.copyText(code)
+      if (user !== userId()) return
+      copiedRoom.value = id
+      clearTimeout(copyTimer)
+      copyTimer = setTimeout(() => (copiedRoom.value = 0), COPIED_MS)
+    } catch {
+      if (user === userId()) copyError.value = '复制房号失败，请重试'
+    }
+  }
+
+  async function remoteDismiss({ id }: RecentRoom): Promise<void> {
+    await inTime(api.dismissRoom(id))
+    // The room is gone whatever becomes of the list.
+    await inTime(query.refetch()).catch(() => {})
+  }
+
+  return {
+    page,
+    pageCount,
+    pageNumbers: computed(() => pagerEntries(page.value, pageCount.value)),
+    groups: computed(() => groupByDay(query.data.items ?? [])),
+    query,
+    viewingPlayer,
+    copiedRoom,
+    copyError,
+    dismissingRoom,
+    goPage,
+    copyRoom,
+    remoteDismiss,
+  }
+}
