@@ -1,0 +1,1 @@
+export { useMatchCapture, type MatchCapturePhase } from './match-capture'

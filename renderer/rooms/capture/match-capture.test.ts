@@ -1,0 +1,178 @@
+import type { MatchMediaStart } from '@vostrala/api/records/voice'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { api } from '../../core/api'
+import { resetAccountData } from '../../core/data'
+import { settle } from '../../login/as-user.fixture'
+import { setActiveRoom } from '../../seat'
+import { pending, useSignedInPage } from '../widgets/shown.fixture'
+import { useMatchCapture } from '.'
+
+const service = vi.hoisted(() => {
+  const rooms: Room[] = []
+  const control = { reachable: true }
+  class Room extends EventTarget {
+    connected = false
+    published: unknown[] = []
+    localParticipant = {
+      publishTrack: async (_track: unknown, options: unknown) => this.published.push(options),
+    }
+    on = this.addEventListener
+
+    async connect() {
+      rooms.push(this)
+      this.connected = control.reachable
+      if (this.connected) return
+      // As the library does: the event first, then the failure.
+      this.dispatchEvent(new Event('disconnected'))
+      throw new Error('no signal connection')
+    }
+
+    async disconnect() {
+      this.connected = false
+      this.dispatchEvent(new Event('disconnected'))
+    }
+  }
+  return { Room, rooms, control }
+})
+vi.mock('livekit-client', () => ({
+  Room: service.Room,
+  RoomEvent: { Disconnected: 'disconnected' },
+  Track: { Source: { ScreenShare: 'screen', ScreenShareAudio: 'screen-audio' } },
+}))
+
+class FakeTrack extends EventTarget {
+  readyState = 'live'
+  stop = () => (this.readyState = 'ended')
+}
+
+let tracks: FakeTrack[]
+let openPublishers: Set<number>
+const grant = (publisher_id: number): MatchMediaStart => {
+  openPublishers.add(publisher_id)
+  return { publisher_id, grant: { url: 'wss://media', token: 'token' } }
+}
+const display = async ({ audio }: { audio: boolean }) => {
+  const [video, sound] = [[new FakeTrack()], audio ? [new FakeTrack()] : []]
+  tracks.push(...video, ...sound)
+  return { getTracks: () => [...video, ...sound], getVideoTracks: () => video, getAudioTracks: () => sound }
+}
+const getDisplayMedia = vi.fn(display)
+
+useSignedInPage()
+const capture = useMatchCapture()
+const start = (audio = false) => capture.start(802, 5, 'window:1', audio)
+/** Live tracks, open connections, publishers on the server. */
+const held = () => [
+  tracks.filter((track) => track.readyState === 'live').length,
+  service.rooms.filter((room) => room.connected).length,
+  openPublishers.size,
+]
+
+beforeEach(async () => {
+  await settle()
+  tracks = []
+  openPublishers = new Set()
+  service.rooms.length = 0
+  service.control.reachable = true
+  const selectMatchCaptureSource = async (_id: string, audio: boolean) => ({ name: '群岛争霸', audio })
+  vi.stubGlobal('vostrala', { app: { selectMatchCaptureSource } })
+  vi.stubGlobal('navigator', { mediaDevices: { getDisplayMedia } })
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(api, 'startMatchMedia').mockImplementation(async () => grant(1))
+  vi.spyOn(api, 'stopMatchMedia').mockImplementation(async (id) => void openPublishers.delete(id))
+  vi.spyOn(api, 'getMatchMediaStatus').mockResolvedValue({ recording_status: 'starting' })
+  setActiveRoom({ id: 5, title: '' })
+})
+
+test('publishes picture and sound, and follows the recorder until it is stopped', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  await start(true)
+  expect(service.rooms[0]!.published).toEqual([
+    { source: 'screen', simulcast: false },
+    { source: 'screen-audio' },
+  ])
+  const phases = [capture.phase]
+  for (const recording_status of ['recording', 'failed', 'starting', 'ready']) {
+    vi.mocked(api.getMatchMediaStatus).mockResolvedValue({ recording_status })
+    await vi.advanceTimersByTimeAsync(5000)
+    phases.push(capture.phase)
+  }
+  expect(phases).toEqual(['publishing', 'recording', 'fault', 'fault', 'recording'])
+  expect(capture.error).toContain('服务端录制故障')
+  await capture.stop()
+  expect([capture.phase, held(), vi.getTimerCount()]).toEqual(['idle', [0, 0, 0], 0])
+})
+
+test('starts nothing for another room, or beside a running capture', async () => {
+  await capture.start(802, 6, 'window:1', false)
+  expect(held()).toEqual([0, 0, 0])
+  await Promise.all([start(), start()])
+  expect(held()).toEqual([1, 1, 1])
+})
+
+test.each([
+  ['the window is closed', () => tracks[0]!.dispatchEvent(new Event('ended'))],
+  ['the service hangs up', () => service.rooms[0]!.disconnect()],
+  ['the user changes rooms', () => setActiveRoom({ id: 6, title: '' })],
+  ['the account changes', resetAccountData],
+])('ends without a word when %s', async (_case, happen) => {
+  await start()
+  await happen()
+  await settle()
+  expect([capture.phase, capture.roomId, capture.error, held()]).toEqual(['idle', null, '', [0, 0, 0]])
+})
+
+test('ends when the window was closed while it connected', async () => {
+  vi.mocked(api.startMatchMedia).mockImplementation(async () => (tracks[0]!.stop(), grant(1)))
+  await start()
+  expect([capture.phase, held()]).toEqual(['idle', [0, 0, 0]])
+})
+
+test.each([
+  [
+    '获取屏幕画面失败：NotAllowedError: denied',
+    () =>
+      getDisplayMedia.mockRejectedValueOnce(Object.assign(new Error('denied'), { name: 'NotAllowedError' })),
+  ],
+  ['申请录像失败：未知错误', () => vi.mocked(api.startMatchMedia).mockRejectedValue('odd')],
+  ['连接录像服务失败：Error: no signal connection', () => (service.control.reachable = false)],
+])('releases everything and says %s', async (error, arrange) => {
+  arrange()
+  await start()
+  expect([capture.phase, capture.error, held()]).toEqual(['idle', error, [0, 0, 0]])
+})
+
+test('a start that was stopped releases what it gets late, and leaves the next capture alone', async () => {
+  const late = pending<MatchMediaStart>()
+  vi.mocked(api.startMatchMedia).mockReturnValueOnce(late.promise)
+  const first = start()
+  await settle()
+  await capture.stop()
+  await start()
+  late.resolve(grant(7))
+  await first
+  expect([capture.phase, [...openPublishers], held()]).toEqual(['publishing', [1], [1, 1, 1]])
+})
+
+test('a slow stop doesn’t end the capture that followed it', async () => {
+  await start()
+  const slow = pending<void>()
+  vi.mocked(api.stopMatchMedia).mockReturnValueOnce(slow.promise)
+  const first = capture.stop()
+  await capture.stop()
+  await start()
+  slow.reject(new Error('太晚了'))
+  await first
+  expect([capture.phase, capture.roomId, capture.error]).toEqual(['publishing', 5, ''])
+})
+
+test('a failed release is told, but not in the next room', async () => {
+  vi.mocked(api.stopMatchMedia).mockRejectedValue(new TypeError('Failed to fetch'))
+  await start()
+  await capture.stop()
+  expect([capture.phase, capture.error]).toEqual(['idle', '停止录制失败'])
+  await start()
+  setActiveRoom({ id: 6, title: '' })
+  await settle()
+  expect([capture.phase, capture.error]).toEqual(['idle', ''])
+})

@@ -1,0 +1,50 @@
+import type { CloudHost, CloudHostCreateRequest } from '@vostrala/api/records/cloud-hosts'
+import { computed, ref } from 'vue'
+import { api } from '../../core/api'
+import { failureText } from '../../ui'
+import { inTime } from '../gate/in-time'
+import { useModpackChoice } from './modpack-choice'
+import { useServerChoice } from './server-choice'
+
+/** Well beyond the half minute that the partner may take. */
+const CREATION_LIMIT_MS = 90_000
+
+export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost) => void) {
+  const servers = useServerChoice(roomId)
+  const modpack = useModpackChoice(servers)
+  const creating = ref(false)
+  const error = ref('')
+
+  const canCreate = computed(
+    () => !creating.value && servers.versionId > 0 && (!modpack.wanted || modpack.version !== null),
+  )
+
+  function chosenModpack(): CloudHostCreateRequest['modpack'] {
+    const { wanted, chosen, version } = modpack
+    if (!wanted || !chosen || !version) return undefined
+    return {
+      pack_source: chosen.source,
+      pack_id: chosen.pack_id,
+      pack_version_id: version.version_id,
+      pack_name: chosen.chinese_name,
+      loader: version.loader,
+      game_version: version.game_version,
+    }
+  }
+
+  async function create() {
+    if (!canCreate.value) return
+    creating.value = true
+    error.value = ''
+    try {
+      const request = { egg_type_id: servers.versionId, room_id: roomId(), modpack: chosenModpack() }
+      onCreated(await inTime(api.createCloudHost(request), CREATION_LIMIT_MS))
+    } catch (failure) {
+      error.value = failureText(failure, '创建失败，请稍后再试')
+    } finally {
+      creating.value = false
+    }
+  }
+
+  return { servers, modpack, creating, error, canCreate, create }
+}

@@ -1,0 +1,64 @@
+import type { CloudGameStatus } from '@vostrala/api/records/cloud-hosts'
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { computed, watch } from 'vue'
+import { api } from '../../core/api'
+import { accountKey, queryCache, useResource } from '../../core/data'
+
+const STALE_MS = 10_000
+const REFETCH_MS = 15_000
+
+/** What the server that is bound to the room says about itself, while it is ready. */
+export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>, signedIn: () => boolean) {
+  const roomId = () => room().id
+  const hostId = () => room().cloud_host?.id ?? null
+  const hostStatus = () => room().cloud_host?.status ?? null
+  const enabled = computed(() => signedIn() && hostStatus() === 'ready')
+
+  /** Forgets every status of this room: the server answers by room, whichever host is bound at the moment. */
+  function forget() {
+    const cache = queryCache()
+    for (const entry of cache.getEntries({ key: accountKey('cloud-game-status', [roomId()]) })) {
+      cache.cancel(entry)
+      if (!entry.active) cache.remove(entry)
+      else {
+        cache.setEntryState(entry, { status: 'pending', data: undefined, error: null })
+        cache.invalidate(entry)
+      }
+    }
+  }
+
+  // At once, before the query moves on to the new host's entry and fetches it.
+  watch([roomId, hostId, hostStatus], ([now], [before]) => now === before && forget(), { flush: 'sync' })
+
+  const query = useResource<CloudGameStatus, null>(
+    'cloud-game-status',
+    () => [roomId(), hostId(), hostStatus()],
+    () => api.getRoomCloudGameStatus(roomId()),
+    () => null,
+    enabled,
+    { staleTime: STALE_MS },
+  )
+
+  watch(
+    enabled,
+    (on, _before, onCleanup) => {
+      if (!on) return
+      const timer = setInterval(() => void query.refetch(), REFETCH_MS)
+      onCleanup(() => clearInterval(timer))
+    },
+    { immediate: true },
+  )
+
+  const live = computed(() => (enabled.value ? query.data.value : null))
+  return {
+    /** The state of the machine, once it has told one. */
+    machineState: computed(() => live.value?.host_status),
+    online: computed(() =>
+      live.value?.state === 'online' && live.value.mc ? { ...live.value, mc: live.value.mc } : null,
+    ),
+    reset() {
+      forget()
+      if (enabled.value) void query.refetch()
+    },
+  }
+}

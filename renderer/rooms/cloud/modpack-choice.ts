@@ -1,0 +1,159 @@
+import type { ModpackDetail, ModpackSummary, ModpackVersion } from '@vostrala/api/records/cloud-hosts'
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { failureText } from '../../ui'
+import { serverKindOf, takesModpacks } from './game-versions'
+import type { ServerChoice } from './server-choice'
+
+const TYPING_PAUSE_MS = 350
+
+export type ModpackChoice = ReturnType<typeof useModpackChoice>
+
+/** Whether a modpack is installed, the filtered list of packs, and the pack and version that were chosen. */
+export function useModpackChoice(servers: ServerChoice) {
+  const wanted = ref(false)
+  const filters = reactive({ source: 'cn', loader: '', category: '', versions: [] as string[], search: '' })
+  const packs = shallowRef<ModpackSummary[]>([])
+  const total = ref(0)
+  const loading = ref(false)
+  const error = ref('')
+  const chosen = shallowRef<ModpackSummary | null>(null)
+  const detail = shallowRef<ModpackDetail | null>(null)
+  const version = shallowRef<ModpackVersion | null>(null)
+  const versionsLoading = ref(false)
+
+  const versions = computed(() => detail.value?.versions ?? [])
+  let loadedPages = 0
+  let listedSearch = ''
+  let listGeneration = 0
+  let detailGeneration = 0
+  let typing: ReturnType<typeof setTimeout> | undefined
+
+  function emptyList() {
+    packs.value = []
+    total.value = loadedPages = 0
+  }
+
+  async function loadPage(page: number) {
+    const own = ++listGeneration
+    clearTimeout(typing)
+    listedSearch = filters.search
+    error.value = ''
+    loading.value = true
+    try {
+      const reply = await api.listCloudHostModpacks({
+        source: filters.source,
+        loader: filters.loader || undefined,
+        category: filters.category || undefined,
+        versions: filters.versions.length > 0 ? filters.versions : undefined,
+        name: filters.search.trim() || undefined,
+        page,
+      })
+      if (own !== listGeneration) return
+      packs.value = [...(page === 1 ? [] : packs.value), ...(reply.records ?? [])]
+      total.value = reply.total_records
+      // Only now: a page that failed is asked for again, not skipped.
+      loadedPages = page
+    } catch (failure) {
+      if (own !== listGeneration) return
+      // What is still shown belongs to the filters from before.
+      if (page === 1) emptyList()
+      error.value = failureText(failure, '整合包列表加载失败')
+    } finally {
+      if (own === listGeneration) loading.value = false
+    }
+  }
+
+  function clearChosen() {
+    detailGeneration += 1
+    chosen.value = detail.value = version.value = null
+    versionsLoading.value = false
+  }
+
+  function chooseVersion(id: ModpackVersion['version_id']) {
+    version.value = versions.value.find(({ version_id }) => version_id === id) ?? null
+    if (version.value) servers.alignTo(version.value)
+  }
+
+  const isChosen = ({ source, pack_id }: ModpackSummary) =>
+    chosen.value?.source === source && chosen.value.pack_id === pack_id
+
+  async function choose(pack: ModpackSummary) {
+    // The same pack again only after its versions failed to load.
+    if (isChosen(pack) && (detail.value || versionsLoading.value)) return
+    clearChosen()
+    const own = detailGeneration
+    chosen.value = pack
+    error.value = ''
+    versionsLoading.value = true
+    try {
+      const reply = await api.getCloudHostModpack(pack.source, pack.pack_id, filters.loader || undefined)
+      if (own !== detailGeneration) return
+      detail.value = reply
+      const first =
+        versions.value.find(({ loader }) => serverKindOf(loader) === servers.type?.name) ?? versions.value[0]
+      if (first) chooseVersion(first.version_id)
+      else error.value = '这个整合包没有可安装的版本'
+    } catch (failure) {
+      if (own === detailGeneration) error.value = failureText(failure, '整合包版本加载失败')
+    } finally {
+      if (own === detailGeneration) versionsLoading.value = false
+    }
+  }
+
+  watch(
+    () => filters.source,
+    () => (filters.category = ''),
+    { flush: 'sync' },
+  )
+  watch(
+    () => servers.group,
+    (group) => {
+      filters.versions = []
+      if (!takesModpacks(group)) wanted.value = false
+    },
+    { flush: 'sync' },
+  )
+  // One watcher for all of them, so that changes that come together cost one request.
+  watch(
+    [wanted, () => filters.source, () => filters.loader, () => filters.category, () => filters.versions],
+    () => {
+      clearChosen()
+      if (wanted.value) return void loadPage(1)
+      listGeneration += 1
+      clearTimeout(typing)
+      emptyList()
+      loading.value = false
+      error.value = ''
+    },
+  )
+  watch(
+    () => filters.search,
+    () => {
+      clearTimeout(typing)
+      if (wanted.value) typing = setTimeout(() => void loadPage(1), TYPING_PAUSE_MS)
+    },
+  )
+  onScopeDispose(() => clearTimeout(typing))
+
+  return reactive({
+    wanted,
+    filters,
+    packs,
+    total,
+    loading,
+    error,
+    chosen,
+    detail,
+    versions,
+    version,
+    versionsLoading,
+    isChosen,
+    choose,
+    chooseVersion,
+    async loadMore() {
+      // While a new search is being typed, its second page would follow the first page of the old one.
+      if (!loading.value) await loadPage(filters.search === listedSearch ? loadedPages + 1 : 1)
+    },
+  })
+}

@@ -1,0 +1,151 @@
+import type { CloudHost } from '@vostrala/api/records/cloud-hosts'
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import { failureText } from '../../ui'
+import { inTime } from '../gate/in-time'
+import { takeCreatedCloudRoom } from '../widgets'
+import { useCopied } from '../widgets/copied'
+import { useGameStatus } from './game-status'
+import { connectAddress, hostStatusText, machineStateText, otherRoomOf } from './host-texts'
+import { useOwnHosts } from './own-hosts'
+
+export interface CloudPanelProps {
+  room: Pick<RoomDetail, 'id' | 'cloud_host'>
+  isHost: boolean
+  selfId?: number | null
+}
+
+/** In place of a host's id in `busyId`. */
+const UNBINDING = -1
+
+/** `onChanged`: the room's binding is no longer what `props.room` says. */
+export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void) {
+  const error = ref('')
+  const busyId = ref(0)
+  const creating = ref(false)
+  const deleteTarget = shallowRef<CloudHost | null>(null)
+  const moveTarget = shallowRef<CloudHost | null>(null)
+
+  const list = useOwnHosts(() => props.room.id, error)
+  const status = useGameStatus(
+    () => props.room,
+    () => Boolean(props.selfId),
+  )
+  const { copied, copy } = useCopied()
+
+  const bound = computed(() => props.room.cloud_host)
+  const address = computed(() => (bound.value?.status === 'ready' ? connectAddress(bound.value) : ''))
+  const canManage = computed(
+    () => bound.value?.status === 'ready' && bound.value.owner_user_id === props.selfId,
+  )
+  const webUrl = computed(() => {
+    const running = (status.machineState.value || 'running') === 'running'
+    const entry = list.hosts.value.find(({ id }) => id === bound.value?.id)
+    return canManage.value && running ? (entry?.web_url ?? '') : ''
+  })
+
+  async function load() {
+    if (!props.isHost || !(await list.load())) return
+    const hasNothing = !bound.value && list.hosts.value.length === 0 && !list.atLimit.value
+    if (hasNothing && takeCreatedCloudRoom(props.room.id)) creating.value = true
+  }
+
+  // Also when the binding changes: the list tells where each host is bound, and its back end only once it is ready.
+  watch([() => props.isHost, () => props.room.id, () => bound.value?.id, () => bound.value?.status], load, {
+    immediate: true,
+  })
+  watch([() => props.isHost, () => props.room.id], () => {
+    creating.value = false
+    deleteTarget.value = moveTarget.value = null
+    error.value = ''
+  })
+
+  /** For the confirmations, which show a failure themselves and would close without it. */
+  async function occupy(id: number, operation: () => Promise<unknown>) {
+    busyId.value = id
+    error.value = ''
+    try {
+      await inTime(operation())
+    } finally {
+      busyId.value = 0
+    }
+  }
+
+  async function run(id: number, operation: () => Promise<unknown>) {
+    if (busyId.value) return
+    await occupy(id, operation).catch((failure) => (error.value = failureText(failure, '操作失败，请重试')))
+  }
+
+  async function bind(hostId: number | null) {
+    await api.setRoomCloudHost(props.room.id, hostId)
+    if (hostId === null) status.reset()
+    onChanged()
+  }
+
+  async function openPanel() {
+    if (!bound.value || !canManage.value) return
+    const { id, game_title } = bound.value
+    await run(id, async () => {
+      const { url } = await api.openCloudHost(id)
+      await bridge().app.openCloudPanel({ hostId: id, url, title: `${game_title} · 云主机` })
+    })
+  }
+
+  async function openWeb() {
+    if (!bound.value || !webUrl.value) return
+    const { id, game_title } = bound.value
+    await run(id, () =>
+      bridge().app.openCloudHostWeb({ hostId: id, url: webUrl.value, title: `${game_title} · 后台` }),
+    )
+  }
+
+  return {
+    list,
+    error,
+    busyId,
+    creating,
+    deleteTarget,
+    moveTarget,
+    bound,
+    online: status.online,
+    boundStatusText: computed(() =>
+      status.machineState.value
+        ? machineStateText(status.machineState.value)
+        : hostStatusText(bound.value?.status ?? ''),
+    ),
+    otherHosts: computed(() => list.hosts.value.filter(({ id }) => id !== bound.value?.id)),
+    canManage,
+    webAvailable: computed(() => webUrl.value !== ''),
+    address,
+    copied,
+    load,
+    openPanel,
+    openWeb,
+    copyAddress: () => copy(address.value).catch(() => (error.value = '复制失败，请手动选中地址')),
+    unbind: () => run(UNBINDING, () => bind(null)),
+    async use(host: CloudHost) {
+      if (otherRoomOf(host, props.room.id)) moveTarget.value = host
+      else await run(host.id, () => bind(host.id))
+    },
+    move: (host: CloudHost) => occupy(host.id, () => bind(host.id)),
+    refresh: (host: CloudHost) =>
+      run(host.id, async () => {
+        list.replace(await api.retryCloudHost(host.id))
+        await load()
+      }),
+    remove: (host: CloudHost) =>
+      occupy(host.id, async () => {
+        await api.deleteCloudHost(host.id)
+        list.remove(host.id)
+        void load()
+        if (host.id === bound.value?.id) onChanged()
+      }),
+    onCreated(host: CloudHost) {
+      list.add(host)
+      // The server binds a new host to a room that has none.
+      if (!bound.value) onChanged()
+    },
+  }
+}

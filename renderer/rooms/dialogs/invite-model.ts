@@ -1,0 +1,129 @@
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { siteLinks } from '@vostrala/site'
+import { computed, ref, shallowRef, type Ref } from 'vue'
+import { buildRoomInviteText } from '../../chat'
+import { api } from '../../core/api'
+import { gameName } from '../../core/catalog'
+import { accountKey, queryCache, useAccount } from '../../core/data'
+import { clubEntry, clubName } from '../../core/directories'
+import { displayName, friendList, presenceText, refreshFriendsAndRequests } from '../../people'
+import { failureText } from '../../ui'
+import { inTime } from '../gate/in-time'
+import { useCopied } from '../widgets/copied'
+
+/** Friends and clubs together, in one request. */
+export const MAX_TARGETS = 10
+
+interface InviteOutcome {
+  sent: number
+  failed: { label: string; reason: string }[]
+}
+
+const roomInviteText = (room: RoomDetail, password: string) =>
+  buildRoomInviteText({
+    template: room.club_invite_template,
+    club: room.club_name,
+    title: room.title,
+    game: gameName(room.game),
+    roomCode: room.code,
+    siteUrl: siteLinks.join(room.code),
+    password,
+  })
+
+/** The friends' first load runs: an empty list doesn't yet mean that there are none. */
+export const friendsAwaited = (): boolean =>
+  queryCache().get(accountKey('friends'))?.state.value.status === 'pending'
+
+export function useInviteModel(props: { room: RoomDetail; password?: string }, onClose: () => void) {
+  const search = ref('')
+  const pickedUsers = shallowRef(new Set<number>())
+  const pickedClubs = shallowRef(new Set<number>())
+  const sending = ref(false)
+  const error = ref('')
+  const outcome = ref<InviteOutcome | null>(null)
+  const { copied, copy } = useCopied()
+
+  refreshFriendsAndRequests().catch(() => {})
+
+  const friends = computed(() => {
+    const wanted = search.value.trim().toLowerCase()
+    return friendList.value.filter(({ user_id }) => displayName(user_id).toLowerCase().includes(wanted))
+  })
+  const clubs = computed(() =>
+    useAccount().myClubs.filter(
+      ({ club_id: id, subscribed, banned_at }) =>
+        subscribed && !banned_at && id === (props.room.club_id ?? id),
+    ),
+  )
+  // A membership comes without its club's name, and unnamed rows can't be told apart. The reply fills the directory.
+  for (const { club_id } of clubs.value) if (!clubEntry(club_id)) api.getClubDetail(club_id).catch(() => {})
+
+  const total = computed(() => pickedUsers.value.size + pickedClubs.value.size)
+  const overflow = computed(() => total.value > MAX_TARGETS)
+  const preparing = computed(() => !props.room.host_entered_at)
+
+  function toggle(picked: Ref<Set<number>>, id: number) {
+    const next = new Set(picked.value)
+    if (!next.delete(id)) next.add(id)
+    picked.value = next
+    outcome.value = null
+  }
+
+  async function send() {
+    if (sending.value || total.value === 0 || overflow.value || preparing.value) return
+    sending.value = true
+    error.value = ''
+    outcome.value = null
+    try {
+      const reply = await inTime(
+        api.inviteToRoom({
+          roomId: props.room.id,
+          userIds: [...pickedUsers.value],
+          clubIds: [...pickedClubs.value],
+        }),
+      )
+      const failed = reply.failed ?? []
+      outcome.value = {
+        sent: reply.sent?.length ?? 0,
+        failed: failed.map(({ target, id, reason }) => ({
+          label: target === 'club' ? clubName(id) : displayName(id),
+          reason: reason || '没发出去',
+        })),
+      }
+      // Only what failed stays picked, so that pressing again invites nobody twice.
+      const failedIds = (kind: string) =>
+        new Set(failed.filter(({ target }) => target === kind).map(({ id }) => id))
+      pickedUsers.value = failedIds('user')
+      pickedClubs.value = failedIds('club')
+    } catch (failure) {
+      error.value = failureText(failure, '邀请没发出去，请重试')
+    } finally {
+      sending.value = false
+    }
+  }
+
+  return {
+    modal: true,
+    search,
+    friends,
+    clubs,
+    pickedUsers,
+    pickedClubs,
+    total,
+    overflow,
+    preparing,
+    sending,
+    error,
+    outcome,
+    copied,
+    clubName,
+    presenceText,
+    toggleUser: (id: number) => toggle(pickedUsers, id),
+    toggleClub: (id: number) => toggle(pickedClubs, id),
+    copyInvite: () => copy(roomInviteText(props.room, props.password ?? '')),
+    send,
+    close() {
+      if (!sending.value) onClose()
+    },
+  }
+}

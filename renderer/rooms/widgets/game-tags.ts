@@ -1,0 +1,24 @@
+import type { GameTag } from '@vostrala/api/records/rooms'
+import { computed, toValue, type MaybeRefOrGetter } from 'vue'
+import { api } from '../../core/api'
+import { useResource } from '../../core/data'
+
+/** The tags that rooms of a game may carry. */
+export function useGameTags(game: MaybeRefOrGetter<string>) {
+  const tags = useResource(
+    'game-tags',
+    () => [toValue(game)],
+    () => api.getGameTags(toValue(game)),
+    () => ({ items: [] as GameTag[], maxPerRoom: 0 }),
+    () => toValue(game) !== '',
+  )
+  const options = computed(() => tags.data.value.items)
+  return {
+    options,
+    hasTags: computed(() => options.value.length > 0),
+    maxPerRoom: computed(() => tags.data.value.maxPerRoom),
+    loading: computed(() => toValue(game) !== '' && tags.loading.value),
+    /** The list couldn't be loaded, so its being empty says nothing about the game. */
+    failed: computed(() => tags.errorText.value !== ''),
+  }
+}
