@@ -17,6 +17,8 @@ export const site = {
   cloudPanelHost: 'panel.nimbrel.com',
   cloudGameDomain: 'games.nimbrel.com',
   cloudAssetHost: 'assets.nimbrel.com',
+  /** Where a user without Steam gets it. */
+  steamDownloadUrl: 'https://store.steampowered.com/about/',
   /** Where error reports go: the service's client key URL. Empty turns them off. */
   errorDsn: 'https://6f0c2b9d47e84a51b3d8a1c5e9f27460@api.vostrala.com/1',
   /** The name under which the service files this build's errors. */

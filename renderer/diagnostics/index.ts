@@ -1,3 +1,6 @@
+import { defineAsyncComponent } from 'vue'
+
 export { forwardTicketPush, onTicketPush } from './ticket-pushes'
 
 export const SupportView = () => import('./SupportView.vue')
+export const HelperRepairDialog = defineAsyncComponent(() => import('./repair/HelperRepairDialog.vue'))

@@ -1,14 +1,31 @@
 import { defineAsyncComponent } from 'vue'
 
-export * from './later'
+export {
+  backToPasswordPrompt,
+  confirmStaffJoin,
+  gateRoomEntry,
+  membershipPrompt,
+  passwordPrompt,
+  roomGateError,
+  staffConfirmPrompt,
+  useClubRoomAccess,
+} from './gate'
+export { joinCodePrompt, resolveJoinCodePrompt, watchClipboardJoinCode } from './join-code'
+export { onlineCountLabel } from './lobby/online-count'
+export { roomsLayout } from './lobby/rooms-layout'
 export { useRoomRealname } from './room-realname'
 export { default as RoomRealnamePrompt } from './RoomRealnamePrompt.vue'
 
-export const JoinView = () => import('./JoinView.vue')
-export const LobbyView = () => import('./LobbyView.vue')
-export const RecentRoomsView = () => import('./RecentRoomsView.vue')
-export const RoomView = () => import('./RoomView.vue')
+export const JoinView = () => import('./join-code/JoinView.vue')
+export const LobbyView = () => import('./lobby/LobbyView.vue')
+export const RecentRoomsView = () => import('./lobby/recent/RecentRoomsView.vue')
+export const RoomView = () => import('./screen/RoomView.vue')
 
-export const JoinCodeDialog = defineAsyncComponent(() => import('./JoinCodeDialog.vue'))
-export const RoomJoinMembershipDialog = defineAsyncComponent(() => import('./RoomJoinMembershipDialog.vue'))
-export const RoomPasswordDialog = defineAsyncComponent(() => import('./RoomPasswordDialog.vue'))
+export const JoinCodeDialog = defineAsyncComponent(() => import('./join-code/JoinCodeDialog.vue'))
+export const RoomJoinMembershipDialog = defineAsyncComponent(
+  () => import('./gate/RoomJoinMembershipDialog.vue'),
+)
+export const RoomPasswordDialog = defineAsyncComponent(() => import('./gate/RoomPasswordDialog.vue'))
+export const CreateRoomDialog = defineAsyncComponent(() => import('./create/CreateRoomDialog.vue'))
+export const RoomLayoutSwitch = defineAsyncComponent(() => import('./lobby/RoomLayoutSwitch.vue'))
+export const RoomList = defineAsyncComponent(() => import('./lobby/list/RoomList.vue'))

@@ -5,7 +5,8 @@ export {
   teachingScopeKey,
   useTeachingScope,
   useViewModel,
+  type TeachingContext,
   type TeachingScope,
 } from './scope'
 export { findTeachingElements, teachingTargetRevision, vRoomTeaching } from './targets'
-export { roomOnboardingOpen, softwareOnboardingActive } from './open-tours'
+export { roomOnboardingContext, roomOnboardingOpen, softwareOnboardingActive } from './open-tours'

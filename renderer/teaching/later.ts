@@ -2,7 +2,15 @@
 // marks it as shown or sets `roomOnboardingOpen`, which would hide the page behind nothing.
 
 /** Opens the room tour for the user, also when they have seen it before. */
-export function startRoomOnboarding(_userId: number | undefined): void {}
+export function startRoomOnboarding(
+  _userId: number | undefined,
+  _keyOnly?: boolean,
+  _returnPath?: string,
+): void {}
 
 /** Opens it for a user who hasn't met it, once it may. Ends with the calling view. */
-export function watchRoomOnboarding(_userId: () => number | undefined, _mayStart: () => boolean): void {}
+export function watchRoomOnboarding(
+  _userId: () => number | undefined,
+  _mayStart: () => boolean,
+  _returnPath?: () => string,
+): void {}

@@ -1,0 +1,127 @@
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { isAbort } from '@vostrala/obs'
+import { computed, ref, watch } from 'vue'
+import { api, isClubStaffConfirmationRequired } from '../../core/api'
+import {
+  beginJoinAttempt,
+  exitingRoom,
+  isRoomGoneError,
+  joinCancelled,
+  refreshActiveRoom,
+  requestRoomLease,
+  setActiveRoom,
+  type JoinAttempt,
+} from '../../seat'
+import { failureText } from '../../ui'
+import {
+  inTime,
+  membershipGateFromError,
+  openMembershipPrompt,
+  openPasswordPrompt,
+  openStaffConfirmPrompt,
+} from '../gate'
+import { storeRoomDetail } from '../gate/join'
+import { useReconnection } from './reconnection'
+import type { RoomPage } from './room-page'
+
+/** The join gate's question about a refused join, if it has one; it resolves with the room once the user is in. */
+function askAbout(room: RoomDetail, refusal: unknown): Promise<RoomDetail | null> | undefined {
+  if (isClubStaffConfirmationRequired(refusal)) return openStaffConfirmPrompt(room, failureText(refusal, ''))
+  const gate = membershipGateFromError(room, refusal)
+  return gate ? openMembershipPrompt(room, gate, { needsPassword: room.has_password }) : undefined
+}
+
+/** Brings the user into the room and its network. */
+export function useRoomEntry(page: RoomPage) {
+  const { roomId, room, error, state, activeRoom, connected } = page
+  const blockingEntry = ref(page.runningAttempt() !== null)
+  const progressDismissed = ref(false)
+  const progressStage = computed(
+    () => page.runningAttempt()?.stage.value ?? (state.value.phase === 'preparing' ? 1 : 2),
+  )
+  const reconnection = useReconnection(page, (quietly) => void enter(quietly))
+  let generation = 0
+
+  async function takeSeatAndNetwork(attempt: JoinAttempt, seatedIn: RoomDetail | null) {
+    const id = attempt.roomId
+    const detail = seatedIn ?? (await attempt.join(inTime(api.joinRoom(id))))
+    attempt.check()
+    if (!detail) throw new Error('房间信息不可用')
+    storeRoomDetail(detail)
+    setActiveRoom(detail)
+
+    attempt.stage.value = 1
+    const lease = await inTime(requestRoomLease(id))
+    attempt.check()
+    if (activeRoom.value?.id !== id) throw joinCancelled()
+
+    attempt.stage.value = 2
+    await page.overlay.enterReady(id, lease, attempt.signal)
+  }
+
+  /** `quietly`: without the progress dialog, which would interrupt the user at every automatic retry. */
+  async function enter(quietly: boolean): Promise<void> {
+    if (exitingRoom.value || (!page.hasSeat.value && room.value?.points_join_error)) return
+    const own = ++generation
+    const id = roomId.value
+    const stillHere = page.visit()
+    const isLatest = () => own === generation && stillHere()
+
+    if (page.blockedByActiveRoom.value) {
+      error.value = `你仍在「${activeRoom.value?.title || '当前房间'}」，请先返回并退出`
+      return
+    }
+    if (room.value && page.passwordGated.value) {
+      const joined = await openPasswordPrompt(room.value)
+      if (!joined || !isLatest()) return
+      storeRoomDetail(joined)
+    }
+
+    if (!quietly) {
+      if (state.value.roomId !== String(id)) blockingEntry.value = true
+      progressDismissed.value = false
+    }
+    error.value = ''
+    const known = room.value
+    const seated = page.hasSeat.value && page.isActiveHere.value
+    reconnection.attemptBegins()
+    try {
+      await beginJoinAttempt(id, (attempt) => takeSeatAndNetwork(attempt, seated ? known : null))
+    } catch (failure) {
+      if (!stillHere() || page.connectionStopped.value || isAbort(failure)) return
+      const question = known && !seated ? askAbout(known, failure) : undefined
+      if (question) {
+        blockingEntry.value = false
+        const joined = await question
+        if (!joined || !isLatest() || page.connectionStopped.value) return
+        storeRoomDetail(joined)
+        return await enter(false)
+      }
+      error.value = failureText(failure, '进入房间失败')
+      const gone = isRoomGoneError(failure)
+      if (gone) void refreshActiveRoom(id)
+      if (isLatest()) reconnection.attemptFailed({ retry: !gone })
+    } finally {
+      if (isLatest()) blockingEntry.value = false
+    }
+  }
+
+  watch(connected, (up) => {
+    if (!up) return
+    progressDismissed.value = false
+    error.value = ''
+  })
+  // The attempt may be one that an earlier page started; then no `enter` of this page is there to end the dialog.
+  watch(
+    () => page.runningAttempt() !== null,
+    (running) => {
+      if (!running) blockingEntry.value = false
+    },
+  )
+  page.onRoomChange(() => {
+    blockingEntry.value = page.runningAttempt() !== null
+    progressDismissed.value = false
+  })
+
+  return { connect: () => enter(false), blockingEntry, progressDismissed, progressStage }
+}

@@ -1,0 +1,111 @@
+import { computed, ref, watch } from 'vue'
+import { useRoomSocial } from '../../chat'
+import { bridge } from '../../core/bridge'
+import { gameName } from '../../core/catalog'
+import { featureFlags } from '../../core/data'
+import { diagnosticsVisible } from '../../core/diagnostics-mode'
+import { displayName, points } from '../../people'
+import { startRoomOnboarding } from '../../teaching'
+import { useRoomTeams } from '../../voice'
+import { rememberedRoomPassword } from '../gate'
+import { useCopiedMark } from './copied-mark'
+import { useRoomEntry } from './entry'
+import { useRoomExit } from './exit'
+import { useRoomGame } from './game'
+import { useRoomLoading } from './loading'
+import { useRoomMatch } from './match'
+import { useMemberLinks } from './member-links'
+import { useMemberVoices } from './member-voices'
+import { useMemberActions } from './members'
+import { useRoomNetwork } from './network'
+import { feedQualityLoops } from './quality'
+import { useMediaMatch, useRoomRecording } from './recording'
+import { useRoomPage, type RoomPage } from './room-page'
+import { useRoomLock, useRoomNotice, useRoomTags } from './settings'
+import { useRoomStreams } from './streams'
+import { offerRoomTour } from './tour'
+
+export { RELOAD_WARNING } from './network'
+
+export type RoomViewModel = ReturnType<typeof useRoomViewModel>
+
+function useRoomChat({ roomId, hasSeat, notice }: RoomPage) {
+  const roomSocial = useRoomSocial()
+  const retry = { label: '重试', run: () => void roomSocial.refresh() }
+  watch(
+    () => roomSocial.error,
+    (text) => hasSeat.value && notice.show(text, { action: retry }),
+  )
+  const openRoomChat = () =>
+    bridge().social.open({ view: 'messages', roomId: roomId.value, focusComposer: true })
+  return { roomSocial, openRoomChat }
+}
+
+function useRoomSharing(page: RoomPage) {
+  const inviting = ref(false)
+  const { mark, copy } = useCopiedMark<true>(page.notice)
+  page.onRoomChange(() => (inviting.value = false))
+  return {
+    inviting,
+    // The gate learns a password when it gets the user a seat with it.
+    password: computed(() => (page.hasSeat.value ? rememberedRoomPassword(page.roomId.value) : '')),
+    codeCopied: computed(() => mark.value !== null),
+    copyRoomCode: (code: string) => copy(code, true),
+  }
+}
+
+/** Everything behind the room's screen. It follows the route from room to room. */
+export function useRoomViewModel() {
+  const page = useRoomPage()
+  const entry = useRoomEntry(page)
+  const game = useRoomGame(page)
+  const { mediaMatchId, refreshMediaMatch } = useMediaMatch(page)
+  const { loading, load } = useRoomLoading(page, { connect: entry.connect, refreshMediaMatch })
+  feedQualityLoops(page, load)
+  offerRoomTour(page, { loading, progressDismissed: entry.progressDismissed, launchable: game.launchable })
+
+  const { route, session, roomId, room, roster, error, notice, state, activeRoom } = page
+  const { hasSeat, isHost, blockedByActiveRoom, connected, connectionStopped, busy } = page
+  return {
+    route,
+    session,
+    roomId,
+    room,
+    roster,
+    error,
+    notice,
+    state,
+    activeRoom,
+    hasSeat,
+    isHost,
+    blockedByActiveRoom,
+    connected,
+    connectionStopped,
+    busy,
+    loading,
+    load,
+    mediaMatchId,
+    ...entry,
+    ...game,
+    ...useRoomExit(page, entry.progressDismissed),
+    ...useRoomNetwork(page),
+    ...useRoomLock(page),
+    ...useRoomNotice(page),
+    ...useRoomTags(page),
+    ...useRoomSharing(page),
+    ...useRoomStreams(page, load),
+    ...useRoomMatch(page),
+    ...useRoomRecording(page, mediaMatchId),
+    ...useMemberActions(page),
+    ...useMemberLinks(page),
+    ...useMemberVoices(page),
+    ...useRoomChat(page),
+    roomTeams: useRoomTeams(),
+    openRoomOnboarding: startRoomOnboarding,
+    features: featureFlags,
+    diagnosticsVisible,
+    points,
+    displayName,
+    gameName,
+  }
+}

@@ -1,0 +1,114 @@
+import { computed, ref, watch } from 'vue'
+import type { OverlayState, TransportProto } from '../../../bridge'
+import { api } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import {
+  applyHostRelayToggle,
+  effectiveForceRelay,
+  networkCustomArgs,
+  networkLatencyFirst,
+  networkTransportProto,
+  overlayPhaseText,
+  rungLabel,
+  setRoomForceRelay,
+  setRoomLatencyFirst,
+  setRoomTransportProto,
+} from '../../seat'
+import { inTime } from '../gate'
+import type { RoomPage } from './room-page'
+
+export const RELOAD_WARNING = '切换后会重新加载房间网络，可能断开游戏连接！'
+
+const transportProtoOptions: { value: TransportProto; label: string }[] = [
+  { value: 'auto', label: '听从下发' },
+  { value: 'tcp', label: 'TCP' },
+  { value: 'udp', label: 'UDP' },
+  { value: 'both', label: 'TCP+UDP' },
+]
+
+const transportProtoLabel = (proto: string) =>
+  transportProtoOptions.find(({ value }) => value === proto)?.label ?? proto
+
+function phaseText(state: OverlayState, seated: boolean): string {
+  if (state.errorClass !== 'status_recovering') {
+    if (state.phase === 'online') return '房间网络已建立'
+    if (state.phase === 'degraded') return '房间网络已建立（中继）'
+    if (state.phase === 'connecting')
+      return state.rung > 0 ? `正在连接（第 ${state.rung + 1} 种方式）` : '正在连接'
+  }
+  return overlayPhaseText(state, seated)
+}
+
+/** How the room's network is doing, and what the user and the host may choose about it. */
+export function useRoomNetwork(page: RoomPage) {
+  const { room, roomId, state, hasSeat, notice } = page
+  const relayConfirm = ref<boolean | null>(null)
+  const relayAllConfirm = ref<boolean | null>(null)
+  const latencyFirstConfirm = ref<boolean | null>(null)
+  const transportProtoConfirm = ref<TransportProto | null>(null)
+  const customArgsOpen = ref(false)
+  const repairingHelper = ref(false)
+
+  page.onRoomChange(() => {
+    relayConfirm.value =
+      relayAllConfirm.value =
+      latencyFirstConfirm.value =
+      transportProtoConfirm.value =
+        null
+    customArgsOpen.value = false
+  })
+
+  async function applyRelayAll(forceRelay: boolean) {
+    const stillHere = page.visit()
+    await inTime(api.updateRoomForceRelay(roomId.value, forceRelay))
+    if (stillHere()) page.patchRoom({ force_relay: forceRelay })
+  }
+
+  watch([roomId, () => room.value?.force_relay], ([id, forced], [idBefore, forcedBefore]) => {
+    if (id !== idBefore || forced === undefined || forcedBefore === undefined) return
+    if (!applyHostRelayToggle(id) || page.isHost.value) return
+    notice.show(
+      forced
+        ? '房主已为全员开启增强连接，正在重新连接房间网络'
+        : '房主已关闭全员增强连接，正在重新连接房间网络',
+      { tone: 'info' },
+    )
+  })
+
+  const openBackgroundServiceSettings = () =>
+    bridge()
+      .app.openBackgroundServiceSettings()
+      .catch(() => notice.show('打不开系统设置，请手动进入「系统设置 → 通用 → 登录项与扩展」'))
+
+  return {
+    phaseLabel: computed(() => phaseText(state.value, hasSeat.value)),
+    recovering: computed(
+      () => hasSeat.value && !page.connected.value && state.value.errorClass !== 'status_recovery_exhausted',
+    ),
+    rungLabel,
+    forceRelay: computed(() => room.value?.force_relay === true || effectiveForceRelay(roomId.value)),
+    relayConfirm,
+    relayConfirmMessage: computed(() =>
+      relayConfirm.value
+        ? RELOAD_WARNING
+        : `关闭增强连接可能会导致连接不稳定、游戏卡顿或掉线。${RELOAD_WARNING}`,
+    ),
+    askRelay: (wanted: boolean) => void (relayConfirm.value = wanted),
+    setRoomForceRelay,
+    relayAllConfirm,
+    applyRelayAll,
+    networkLatencyFirst,
+    latencyFirstConfirm,
+    setRoomLatencyFirst,
+    networkTransportProto,
+    transportProtoOptions,
+    transportProtoConfirm,
+    transportProtoLabel,
+    setRoomTransportProto,
+    networkCustomArgs,
+    customArgsOpen,
+    openBackgroundServiceSettings,
+    repairingHelper,
+    repairHelper: () => void (repairingHelper.value = true),
+  }
+}

@@ -1,0 +1,67 @@
+import { computed, watch } from 'vue'
+import type { OverlayPeer } from '../../../bridge'
+import {
+  chooseQualityAnchor,
+  loadRoomNetQuality,
+  markOverlayHost,
+  setRoomQualitySample,
+  type RoomQualitySample,
+} from '../../seat'
+import { peerOf } from './member-links'
+import type { RoomPage } from './room-page'
+
+const SAMPLE_MS = 20_000
+
+function summarize(roomId: number, peers: OverlayPeer[]): RoomQualitySample {
+  const latencies = peers.flatMap(({ latencyMs }) => latencyMs ?? [])
+  const losses = peers.flatMap(({ lossPct }) => lossPct ?? [])
+  const sum = latencies.reduce((total, latency) => total + latency, 0)
+  const relayed = peers.some(({ link }) => link === 'relay')
+  return {
+    roomId,
+    latencyMs: latencies.length > 0 ? Math.round(sum / latencies.length) : null,
+    lossPct: losses.length > 0 ? Math.round(Math.max(...losses)) : null,
+    link: peers.length === 0 ? '' : relayed ? 'relay' : 'p2p',
+  }
+}
+
+/** Tells the seat's loops what only this page knows: who hosts, whom to measure against, and who is a member. */
+export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): void {
+  const { roomId, roster, isHost, isActiveHere, connected } = page
+
+  // At once: an entry reads the mark a moment after the room has arrived.
+  watch([roomId, isHost], ([id, hosts]) => markOverlayHost(id, hosts), { immediate: true, flush: 'sync' })
+
+  const anchor = computed(() => {
+    const host = roster.value.find(({ user_id }) => user_id === page.room.value?.host_user_id)
+    return (!isHost.value && host?.virtual_ip) || null
+  })
+  // There is one anchor, that of the active room, and it is forgotten whenever that room or its network is new.
+  watch(
+    [roomId, anchor, isActiveHere, connected],
+    () => isActiveHere.value && chooseQualityAnchor(roomId.value, anchor.value),
+    { immediate: true },
+  )
+
+  function sample() {
+    const others = roster.value.filter(({ user_id }) => user_id !== page.session.value?.id)
+    const peers = others.flatMap((member) => peerOf(page.state.value, member) ?? [])
+    setRoomQualitySample(summarize(roomId.value, peers))
+    void load()
+  }
+
+  watch(
+    connected,
+    (up, _before, onCleanup) => {
+      if (!up) return
+      void loadRoomNetQuality(roomId.value)
+      sample()
+      const timer = setInterval(sample, SAMPLE_MS)
+      onCleanup(() => {
+        clearInterval(timer)
+        setRoomQualitySample(null)
+      })
+    },
+    { immediate: true },
+  )
+}

@@ -1,0 +1,37 @@
+import type { DepartedMember } from '@vostrala/api/records/rooms'
+import { ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { useTeachingScope } from '../../teaching'
+import type { RoomScreenModel } from './screen-model'
+
+/** Who has been in the room and left; asked again whenever somebody comes or goes. */
+export function useDepartedMembers({
+  room,
+  roster,
+  hasSeat,
+}: Pick<RoomScreenModel, 'room' | 'roster' | 'hasSeat'>) {
+  const departed = shallowRef<DepartedMember[]>([])
+  const departedOpen = ref(false)
+  if (useTeachingScope()) return { departed, departedOpen }
+
+  function show(members: DepartedMember[]) {
+    departed.value = members
+    if (members.length === 0) departedOpen.value = false
+  }
+
+  watch(
+    [() => room.value?.id ?? 0, hasSeat, () => roster.value.map(({ user_id }) => user_id).join()],
+    async ([roomId, seated], [roomBefore], onCleanup) => {
+      let outdated = false
+      onCleanup(() => (outdated = true))
+      if (!seated || roomId !== roomBefore) show([])
+      if (!seated || !roomId) return
+      // After a failure the list from before stays.
+      const reply = await api.listDepartedMembers(roomId).catch(() => null)
+      if (reply && !outdated) show(reply.members ?? [])
+    },
+    { immediate: true },
+  )
+
+  return { departed, departedOpen }
+}
