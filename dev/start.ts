@@ -73,7 +73,10 @@ async function servePages({ port }: Platform) {
   }
   const server = await createServer({
     configFile: path.join(root, 'vite.config.ts'),
-    server: { host: '127.0.0.1', proxy: { '/api': platform, '/ws': platform, '/stats': platform } },
+    server: {
+      host: '127.0.0.1',
+      proxy: { '/api': platform, '/ws': platform, '/livekit': platform, '/stats': platform },
+    },
   })
   await server.listen()
   return { url: server.resolvedUrls!.local[0]!, stop: () => server.close() }
@@ -92,6 +95,7 @@ async function main() {
   const platform = await startPlatform({
     tls: await devCertificate(platformHosts),
     log: (line) => console.log(line),
+    lively: true,
   })
   const helper = await startHelper({ peers: platform.networkPeers })
   // A second start ends once it has handed over its link. The running window would follow it to a server that is gone.

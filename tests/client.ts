@@ -10,12 +10,14 @@ import { launch, type LaunchOptions, type Shell } from '../dev/shell/launch'
 
 export interface ClientOptions extends Pick<
   LaunchOptions,
-  'args' | 'env' | 'platform' | 'installedResources'
+  'application' | 'args' | 'env' | 'platform' | 'installedResources' | 'microphone'
 > {
   /** Guided tours start by themselves for a new user and cover the page. */
   withTours?: boolean
   /** A helper service on this machine, for rooms and their network. */
   withHelper?: boolean
+  /** Another user's machine: this client uses that one's platform, which ends with that one. */
+  beside?: { platform: Platform }
 }
 
 export type Client = Awaited<ReturnType<typeof startClient>>
@@ -33,19 +35,26 @@ const toursSeen = ({ accounts }: Platform) =>
  * The built client with a platform of its own, in a new folder. Several can run at once. Whoever starts one stops
  * it; what a failed test leaves running ends with the test's process.
  */
-export async function startClient({ withTours = false, withHelper = false, ...options }: ClientOptions = {}) {
-  const platform = await startPlatform({ tls: await devCertificate(platformHosts) })
+export async function startClient({
+  withTours = false,
+  withHelper = false,
+  beside,
+  ...options
+}: ClientOptions = {}) {
+  const platform = beside?.platform ?? (await startPlatform({ tls: await devCertificate(platformHosts) }))
   // Short, because sockets lie in it.
   const folder = await mkdtemp(path.join(os.tmpdir(), 'vostrala-'))
   const helper: DevHelper | null = withHelper ? await startHelper({ peers: platform.networkPeers }) : null
 
   const start = (args = options.args ?? []) =>
     launch({
+      application: options.application,
       args,
       userData: path.join(folder, 'data'),
       env: { ...helper?.env, ...options.env },
       platform: options.platform,
       installedResources: options.installedResources,
+      microphone: options.microphone,
       home: folder,
       headless: true,
       hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
@@ -140,7 +149,7 @@ export async function startClient({ withTours = false, withHelper = false, ...op
     async stop() {
       await leavePages()
       await shell.kill()
-      await Promise.all([platform.stop(), helper?.stop()])
+      await Promise.all([beside ? null : platform.stop(), helper?.stop()])
       await rm(folder, { recursive: true, force: true, maxRetries: 10 })
     },
   }

@@ -1,5 +1,8 @@
 import type { FeatureFlags } from '@vostrala/api/records/session'
+import type { MediaServer } from '../media'
 import type { Catalog } from './domains/catalog'
+import type { ChatControls } from './domains/chat/controls'
+import { endMemberships, grantTickets, ticketBalance } from './domains/grants'
 import type { OAuth } from './domains/oauth'
 import type { Orders } from './domains/orders'
 import type { Qr } from './domains/qr'
@@ -8,6 +11,9 @@ import type { Releases } from './domains/releases'
 import type { Repairs } from './domains/repairs'
 import type { Rewards } from './domains/rewards'
 import type { Entry } from './domains/rooms/entry'
+import { mediaIdentity } from './domains/rooms/media-server'
+import type { Teammates } from './domains/rooms/teammates'
+import type { SocialControls } from './domains/social'
 import type { Support } from './domains/support'
 import type { Telemetry } from './domains/telemetry'
 import type { Faults } from './http/faults'
@@ -27,6 +33,10 @@ interface ControlParts {
   oauth: OAuth
   realname: Realname
   rooms: Entry
+  teammates: Teammates
+  chat: ChatControls
+  social: SocialControls
+  media: MediaServer
   orders: Orders
   rewards: Rewards
   support: Support
@@ -39,13 +49,15 @@ interface ControlParts {
 /** What tests and start scripts may do with the platform behind the client's back. */
 export function createControls(parts: ControlParts) {
   const { world, faults, journal, setDown, rotateNetwork, reports, rooms, orders } = parts
-  const { fail, garble, hang, slow, clear } = faults
+  const { fail, garble, hang, loseReply, slow, clear } = faults
   const { qr, oauth, realname, rewards, support, catalog, releases, repairs, telemetry } = parts
   return {
     /** Sends any frame to every client of the user. */
     push: (userId: number, frame: Frame) => world.hub.push(userId, frame),
     /** Closes the user's sockets with a code of the realtime service. */
     closeSocket: (userId: number, code: number, reason?: string) => world.hub.close(userId, code, reason),
+    /** The realtime service takes no new connections, while the API goes on. */
+    refuseSockets: (on: boolean) => void (world.settings.refuseSockets = on),
     isConnected: (userId: number) => world.hub.isOnline(userId),
     /** Ends all logins of the user, as a changed password elsewhere does. */
     revoke(userId: number, message = '登录已失效，请重新登录') {
@@ -54,7 +66,7 @@ export function createControls(parts: ControlParts) {
     },
 
     /** Trouble for the next calls of a route like "POST /orders"; `clear` ends it. */
-    next: { fail, garble, hang, slow, clear },
+    next: { fail, garble, hang, loseReply, slow, clear },
     /** Unreachable at the same address until `up`. */
     down: () => setDown(true),
     up: () => setDown(false),
@@ -81,7 +93,25 @@ export function createControls(parts: ControlParts) {
     oauth,
     realname,
     rooms: { ...rooms, rotateNetwork },
+    teammates: parts.teammates,
+    chat: parts.chat,
+    social: parts.social,
+    media: {
+      members: parts.media.members,
+      /** Breaks the user's media connections; a client comes back by itself. */
+      cut: (userId: number) => parts.media.cut(mediaIdentity(userId)),
+      /** Ends them for good. */
+      remove: (userId: number) => parts.media.remove(mediaIdentity(userId)),
+    },
     pay: (orderNo: string) => void orders.pay(orderNo),
+    commerce: {
+      orders: orders.of,
+      endOrder: orders.end,
+      endMemberships: (userId: number) => endMemberships(world, userId),
+      grantTickets: (userId: number, quantity: number) =>
+        grantTickets(world, userId, quantity, 'admin_adjust', '人工发放'),
+      ticketBalance: (userId: number) => ticketBalance(world, userId),
+    },
     rewards,
     support,
     catalog,

@@ -3,6 +3,8 @@ import { accountRoutes } from './domains/account'
 import { authRoutes } from './domains/auth'
 import { captchaRoutes } from './domains/captcha'
 import { createCatalog } from './domains/catalog'
+import { createChatControls } from './domains/chat/controls'
+import { answerByThemselves } from './domains/chat/lively'
 import { chatRoutes } from './domains/chat/routes'
 import { createChat } from './domains/chat/service'
 import { stewardRoutes } from './domains/chat/steward'
@@ -25,6 +27,7 @@ import { createReleases } from './domains/releases'
 import { createRepairs } from './domains/repairs'
 import { createRewards } from './domains/rewards'
 import { roomRoutes } from './domains/rooms'
+import { startMediaServer } from './domains/rooms/media-server'
 import { createSignIn } from './domains/sign-in'
 import { socialRoutes } from './domains/social'
 import { createStepUp } from './domains/step-up'
@@ -61,6 +64,8 @@ interface PlatformOptions {
   tls?: { key: string; cert: string }
   port?: number
   log?: (line: string) => void
+  /** Teammates act by themselves, at a human pace. Otherwise they do only what `controls` tells them. */
+  lively?: boolean
 }
 
 /** Starts the whole platform on this machine: API, realtime service, pictures and partners. */
@@ -68,13 +73,14 @@ export async function startPlatform({
   tls,
   port = 0,
   log = () => {},
+  lively = false,
 }: PlatformOptions = {}): Promise<Platform> {
   const scheme = tls ? 'https' : 'http'
   let address = port
   /** Where a browser outside the client reaches this server. */
   const localOrigin = () => `${scheme}://127.0.0.1:${address}`
 
-  const world = createWorld(createHub(), log)
+  const world = createWorld(createHub(), log, lively)
   const api = createRoutes()
   const site = createRoutes()
   const faults = createFaults()
@@ -96,12 +102,15 @@ export async function startPlatform({
   const chat = createChat(world, checkins)
   chatRoutes(world, api, chat)
   stewardRoutes(world, api, chat)
+  const chatControls = createChatControls(world, chat)
+  answerByThemselves(world, chat, chatControls)
   peopleRoutes(world, api)
-  socialRoutes(world, api)
+  const social = socialRoutes(world, api)
   growthRoutes(world, api)
   clubRoutes(world, api, chat, checkins)
   eventRoutes(world, api)
-  const rooms = roomRoutes(world, api, chat)
+  const media = startMediaServer(world, site)
+  const rooms = roomRoutes(world, api, chat, media)
 
   const orders = createOrders(world, api)
   redeemRoutes(world, api)
@@ -117,7 +126,7 @@ export async function startPlatform({
 
   const hosts = partnerRoutes(world, orders)
   const server = createServer({ tls, world, api, site, hosts, faults, journal })
-  serveSocket(server.server, scheme, world, chat, rooms.voice)
+  serveSocket(server.server, scheme, world, chat, rooms.voice, media)
   address = await server.listen(port)
 
   return {
@@ -134,6 +143,10 @@ export async function startPlatform({
       oauth,
       realname,
       rooms: rooms.entry,
+      teammates: rooms.teammates,
+      chat: chatControls,
+      social,
+      media,
       orders,
       rewards,
       support,
@@ -145,6 +158,9 @@ export async function startPlatform({
     networkPeers: rooms.network.peers,
     async stop() {
       faults.clear()
+      world.life.stop()
+      rooms.network.stop()
+      await media.stop()
       await server.close()
     },
   }

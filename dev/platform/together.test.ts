@@ -74,7 +74,7 @@ test('two people meet in a room, and the room goes to whoever stays', async () =
 })
 
 test.each([
-  ['a wrong password', { password: '8888' }, { password: '1' }, 400, 'room_password_wrong'],
+  ['a wrong password', { password: '8888' }, { password: '1' }, 403, 'forbidden'],
   ['too few points', { min_points: 9_999 }, {}, 400, 'points_out_of_range'],
   ['a room of a club that one is no member of', { club_id: 13 }, {}, 403, 'club_membership_required'],
 ])('%s keeps people out', async (_case, room, entry, status, code) => {

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { refuse } from '../http/refusal'
 import type { World } from '../world'
 import { DAY } from '../world/clock'
 import { platformPrices, type GiftBatch } from '../world/commerce'
@@ -7,6 +8,18 @@ import { platformPrices, type GiftBatch } from '../world/commerce'
 
 function tellMembership(world: World, userId: number) {
   world.hub.push(userId, { type: 'push.membership' })
+}
+
+export function refuseBanned(world: World, userId: number, clubId: number) {
+  if (world.membership(userId, clubId)?.banned_at) refuse(403, 'club_banned', '你已被该俱乐部封禁')
+}
+
+/** Lets all of the user's memberships run out now. */
+export function endMemberships(world: World, userId: number) {
+  for (const entry of world.memberships) {
+    if (entry.user_id === userId && entry.access_until) entry.access_until = world.clock.iso(-1000)
+  }
+  tellMembership(world, userId)
 }
 
 /** Adds days to the running membership, or starts one; answers its new end. */
@@ -39,31 +52,38 @@ export function ticketBalance(world: World, userId: number): number {
   return usable(world, userId).reduce((sum, batch) => sum + batch.remaining, 0)
 }
 
-function enterTicketChange(world: World, user_id: number, delta: number, note: string, target = '') {
+function enterTicketChange(world: World, user_id: number, delta: number, note: string, club: string) {
   world.ticketEntries.unshift({
     id: world.nextId(),
     user_id,
     delta,
     note,
     created_at: world.clock.iso(),
-    source_club_name: '',
-    target_club_name: target,
+    source_club_name: delta > 0 ? club : '',
+    target_club_name: delta > 0 ? '' : club,
   })
-  const domains = ['ticket-status', 'ticket-ledger', 'ticket-batches']
-  world.hub.push(user_id, { type: 'push.resources', domains })
+  // Not `ticket-batches`: a client has to think of those by itself.
+  world.hub.push(user_id, { type: 'push.resources', domains: ['ticket-status', 'ticket-ledger'] })
 }
 
-export function grantTickets(world: World, userId: number, quantity: number, source: string, note: string) {
+export function grantTickets(
+  world: World,
+  userId: number,
+  quantity: number,
+  source: string,
+  note: string,
+  { clubName = '', validDays = 0 } = {},
+) {
   world.ticketBatches.unshift({
     id: world.nextId(),
     user_id: userId,
     source,
-    source_club_name: '',
+    source_club_name: clubName,
     quantity,
     remaining: quantity,
-    expires_at: '',
+    expires_at: validDays ? world.clock.iso(validDays * DAY) : '',
   })
-  enterTicketChange(world, userId, quantity, note)
+  enterTicketChange(world, userId, quantity, note, clubName)
 }
 
 /** Takes the tickets that end first. */

@@ -7,7 +7,7 @@ import type { Routes } from '../http/routes'
 import type { World } from '../world'
 import { paymentMethods, platformPrices, type Order } from '../world/commerce'
 import type { User } from '../world/people'
-import { grantGiftCodes, grantMembership, grantTickets, ticketBalance } from './grants'
+import { grantGiftCodes, grantMembership, grantTickets, refuseBanned, ticketBalance } from './grants'
 
 const MAXIMUM = { membership: 3, ticket: 24, gift_code: 24 }
 
@@ -18,9 +18,14 @@ export function createOrders(world: World, api: Routes) {
     return order?.user_id === user.id ? order : refuse(404, 'order_not_found', '订单不存在')
   }
 
+  const find = (orderNo: string) => world.orders.get(orderNo) ?? refuse(404, 'order_not_found', '订单不存在')
+  /** Paid at the gateway, which hasn't told us yet. */
+  const underway = new Set<string>()
+
   /** What the gateway does once the money has arrived. */
   function pay(orderNo: string): Order {
-    const order = world.orders.get(orderNo) ?? refuse(404, 'order_not_found', '订单不存在')
+    const order = find(orderNo)
+    underway.delete(orderNo)
     if (order.status !== 'pending') return order
     order.status = 'paid'
     const { user_id, club_id, quantity } = order
@@ -28,6 +33,19 @@ export function createOrders(world: World, api: Routes) {
     else if (order.kind === 'ticket') grantTickets(world, user_id, quantity, 'purchase', '购买日卡')
     else grantGiftCodes(world, user_id, quantity, orderNo)
     return order
+  }
+
+  function payLater(orderNo: string, milliseconds: number) {
+    underway.add(find(orderNo).order_no)
+    setTimeout(pay, milliseconds, orderNo).unref()
+  }
+
+  /** Every other end of an order. What a refunded one had bought stays. */
+  function end(orderNo: string, status: Exclude<Order['status'], 'pending' | 'paid'>) {
+    const order = find(orderNo)
+    const from = status.endsWith('refunded') ? 'paid' : 'pending'
+    if (order.status !== from) throw new Error(`a ${order.status} order can't become ${status}`)
+    order.status = status
   }
 
   /** The address of the gateway's page, which names the way back to us. */
@@ -55,6 +73,7 @@ export function createOrders(world: World, api: Routes) {
   api.signedIn('GET /payment-methods', () => ({ items: paymentMethods }))
 
   api.signedIn('POST /orders', (call, user): OrderCreated => {
+    if (!world.settings.features.payments) refuse(403, 'feature_disabled', '支付暂未开放')
     const kind = call.text('kind') as Order['kind']
     const quantity = call.number('quantity') ?? 1
     const method = paymentMethods.find(
@@ -62,10 +81,13 @@ export function createOrders(world: World, api: Routes) {
         entry.gateway === call.text('gateway') && [entry.code, ''].includes(call.text('account_code')),
     )
     if (!(kind in MAXIMUM) || !method) refuse(400, 'invalid_argument', '订单内容不合法')
-    if (quantity < 1 || quantity > MAXIMUM[kind]) refuse(400, 'quantity_out_of_range', '购买数量不合法')
+    if (!Number.isInteger(quantity) || quantity < 1 || quantity > MAXIMUM[kind])
+      refuse(400, 'quantity_out_of_range', '购买数量不合法')
     if (user.phone && !user.realname_verified) refuse(400, 'realname_required', '支付前需要先完成实名认证')
     const club = world.club(call.number('club_id'))
     if (kind === 'membership' && !club) refuse(404, 'club_not_found', '俱乐部不存在')
+    if (kind !== 'membership' && club) refuse(400, 'invalid_argument', '订单内容不合法')
+    if (club) refuseBanned(world, user.id, club.id)
     const price = kind === 'ticket' ? platformPrices.ticket : (club ?? platformPrices.membership)
     const order: Order = {
       order_no: `VSL${world.clock.now()}${randomBytes(3).toString('hex').toUpperCase()}`,
@@ -80,12 +102,10 @@ export function createOrders(world: World, api: Routes) {
       created_at: world.clock.iso(),
     }
     world.orders.set(order.order_no, order)
-    const toPay =
-      method.gateway === 'alipay'
-        ? { redirect_url: checkoutUrl(order, call.origin) }
-        : method.gateway === 'wechat'
-          ? { qr_code: `weixin://wxpay/bizpayurl?pr=${order.order_no}` }
-          : {}
+    const page = { redirect_url: checkoutUrl(order, call.origin) }
+    const code = { qr_code: `weixin://wxpay/bizpayurl?pr=${order.order_no}` }
+    // A test order carries both as decoys: a client must use neither.
+    const toPay = method.test_mode ? { ...page, ...code } : method.gateway === 'alipay' ? page : code
     return { order: { order_no: order.order_no, status: order.status }, pay: toPay }
   })
 
@@ -96,6 +116,8 @@ export function createOrders(world: World, api: Routes) {
 
   api.signedIn('POST /orders/{orderNo}/cancel', (call, user) => {
     const order = own(call, user)
+    if (underway.has(order.order_no) || !['pending', 'closed', 'failed'].includes(order.status))
+      refuse(409, 'order_paid', '订单已支付，不能取消')
     if (order.status === 'pending') order.status = 'closed'
     return {}
   })
@@ -103,11 +125,18 @@ export function createOrders(world: World, api: Routes) {
   api.signedIn('POST /orders/{orderNo}/simulate-payment', (call, user) => {
     const order = own(call, user)
     if (order.gateway !== 'sandbox') refuse(400, 'not_a_test_order', '只有测试订单可以模拟付款')
+    if (order.status !== 'pending' && order.status !== 'paid') refuse(409, 'order_closed', '订单已关闭')
     pay(order.order_no)
     return {}
   })
 
-  return { pay }
+  return {
+    pay,
+    payLater,
+    end,
+    /** The user's orders, oldest first. */
+    of: (userId: number) => [...world.orders.values()].filter((order) => order.user_id === userId),
+  }
 }
 
 export type Orders = ReturnType<typeof createOrders>

@@ -11,11 +11,11 @@ import type { Routes } from '../http/routes'
 import type { World } from '../world'
 import type { GiftBatch } from '../world/commerce'
 import type { User } from '../world/people'
-import { grantMembership, spendTickets, ticketBalance } from './grants'
+import { grantMembership, refuseBanned, spendTickets, ticketBalance } from './grants'
 
 /** Gift codes and day tickets: what the user has, and turning it into membership. */
 export function redeemRoutes(world: World, api: Routes) {
-  const redemptions = new Map<string, string>()
+  const redemptions = new Map<string, { content: string; access_until_after: string }>()
 
   function giftCode(text: string) {
     for (const batch of world.gifts) {
@@ -34,26 +34,28 @@ export function redeemRoutes(world: World, api: Routes) {
 
   api.signedIn('POST /redeem/preview', (call): RedeemPreview => {
     const { batch } = usableCode(call.text('code'))
+    const bound = world.club(batch.club_id ?? null)
     return {
       kind: 'membership',
       value: batch.days,
-      needs_club: true,
-      clubs: world.clubs.map(({ id, name, price_cents }) => ({
+      needs_club: !bound,
+      clubs: (bound ? [] : world.clubs).map(({ id, name, price_cents }) => ({
         id,
         name,
         price_cents,
         eligible: price_cents <= batch.max_price_cents,
       })),
-      club_id: null,
-      club_name: '',
+      club_id: bound?.id ?? null,
+      club_name: bound?.name ?? '',
       max_price_cents: batch.max_price_cents,
     }
   })
 
   api.signedIn('POST /redeem', (call, user): RedeemResult => {
     const { batch, code } = usableCode(call.text('code'))
-    const club = world.club(call.number('club_id'))
+    const club = world.club(batch.club_id ?? call.number('club_id'))
     if (!club) refuse(400, 'club_required', '请选择要兑换的俱乐部')
+    refuseBanned(world, user.id, club.id)
     if (club.price_cents > batch.max_price_cents)
       refuse(400, 'club_too_expensive', '兑换码不适用于这个俱乐部')
     Object.assign(code, {
@@ -66,7 +68,7 @@ export function redeemRoutes(world: World, api: Routes) {
     return { kind: 'membership', days: batch.days, access_until }
   })
 
-  function batchView({ codes, user_id: _owner, ...batch }: GiftBatch): GiftCodeBatch {
+  function batchView({ codes, user_id: _owner, club_id: _club, ...batch }: GiftBatch): GiftCodeBatch {
     const now = world.clock.iso()
     const valid = codes.filter((code) => code.status === 'valid' && (code.expires_at ?? '9') > now)
     return {
@@ -83,7 +85,11 @@ export function redeemRoutes(world: World, api: Routes) {
   api.signedIn('GET /gift-codes/{id}', (call, user) => {
     const batch = ownGifts(user).find((entry) => entry.id === call.id())
     if (!batch) refuse(404, 'batch_not_found', '兑换码不存在')
-    return { ...batchView(batch), codes: batch.codes }
+    const codes = batch.codes.map((code) => ({
+      ...code,
+      redeemer_nickname: world.user(code.redeemer_user_id ?? 0)?.nickname,
+    }))
+    return { ...batchView(batch), codes }
   })
 
   api.signedIn('GET /me/ticket-status', (_call, user): TicketStatus => ({
@@ -107,16 +113,22 @@ export function redeemRoutes(world: World, api: Routes) {
 
   api.signedIn('POST /tickets/redeem', (call, user): TicketRedemption => {
     const club = world.club(call.number('club_id')) ?? refuse(404, 'club_not_found', '俱乐部不存在')
+    if (!world.settings.features.ticket_usage) refuse(403, 'feature_disabled', '日卡暂不可使用')
+    if (!/^[\da-f-]{36}$/.test(call.text('request_id'))) refuse(400, 'invalid_argument', '请求编号不合法')
+    const quantity = call.number('quantity') ?? 0
     // The same request may arrive twice when its first answer got lost; it spends tickets once.
     const request = `${user.id}/${call.text('request_id')}`
+    const content = `${club.id}/${quantity}`
     const done = redemptions.get(request)
-    if (done) return { access_until_after: done }
-    const quantity = call.number('quantity') ?? 0
-    if (quantity < 1 || quantity > ticketBalance(world, user.id))
-      refuse(400, 'not_enough_tickets', '可用日卡不足')
+    if (done && done.content !== content) refuse(409, 'request_reused', '这个请求编号已用于另一次兑换')
+    if (done) return { access_until_after: done.access_until_after }
+    if (!Number.isInteger(quantity) || quantity < 1 || quantity > 200)
+      refuse(400, 'quantity_out_of_range', '兑换数量不合法')
+    if (quantity > ticketBalance(world, user.id)) refuse(400, 'not_enough_tickets', '可用日卡不足')
+    refuseBanned(world, user.id, club.id)
     spendTickets(world, user.id, quantity, club.name)
     const access_until_after = grantMembership(world, user.id, club.id, quantity)
-    redemptions.set(request, access_until_after)
+    redemptions.set(request, { content, access_until_after })
     return { access_until_after }
   })
 }

@@ -9,12 +9,13 @@ interface Failure {
   headers?: Record<string, string>
 }
 
-type Fault = { match: PathMatcher; left: number; run: () => Promise<void> | Reply | void }
+type Fault = { match: PathMatcher; left: number; run: (call: Call) => Promise<void> | Reply | void }
 
 /** Trouble that tests order for the next calls of a path, written like a route: "POST /orders". */
 export function createFaults() {
   let faults: Fault[] = []
   const releases = new Set<() => void>()
+  const unanswered = new WeakSet<Call>()
 
   function order(route: string, times: number, run: Fault['run']) {
     faults.push({ match: pathMatcher(route), left: times, run })
@@ -43,6 +44,13 @@ export function createFaults() {
     hang(route: string, times = 1) {
       order(route, times, () => new Promise<void>((resolve) => void releases.add(resolve)))
     },
+    /** The platform does the work, and a proxy's timeout comes back. A cut connection the browser would try again. */
+    loseReply(route: string, times = 1) {
+      order(route, times, (call) => void unanswered.add(call))
+    },
+    /** What the caller gets of the platform's answer. */
+    deliver: (call: Call, answer: unknown) =>
+      unanswered.has(call) ? new Reply(504, { 'Content-Type': 'text/html' }, 'Gateway Timeout') : answer,
     slow(route: string, milliseconds: number, times = 1) {
       order(route, times, () => new Promise((resolve) => void setTimeout(resolve, milliseconds).unref()))
     },
@@ -56,7 +64,7 @@ export function createFaults() {
       const fault = faults.find((entry) => entry.match(call.method, call.path))
       if (!fault) return
       if (--fault.left <= 0) faults = faults.filter((entry) => entry !== fault)
-      return fault.run()
+      return fault.run(call)
     },
   }
 }

@@ -107,7 +107,7 @@ export function createServer({ tls, world, api, site, hosts, faults, journal }: 
       const bytes = await readBody(request)
       const call = new Call(request.method ?? 'GET', path, url.searchParams, request.headers, bytes, origin)
       entry = journal.begin(call)
-      entry.status = write(response, await run(call, routes), origin)
+      entry.status = write(response, faults.deliver(call, await run(call, routes)), origin)
     } catch (error) {
       const status = writeError(response, error)
       if (entry) entry.status = status

@@ -5,38 +5,8 @@ import { refuse } from '../http/refusal'
 import { createRoutes, type Routes } from '../http/routes'
 import { drawPicture } from '../pictures/draw'
 import type { World } from '../world'
-import { button, escapeHtml, page, redirect } from './html'
-
-/** The payment gateway: its page either pays and leads back to the shop, or stays. */
-function gateway(world: World, orders: Orders): Routes {
-  const routes = createRoutes()
-
-  const returnAddress = (value: string | null) => {
-    const address = value && URL.canParse(value) ? new URL(value) : null
-    return address?.pathname.startsWith('/api/v1/pay/return/')
-      ? address
-      : refuse(400, 'bad_return', '返回地址不正确')
-  }
-
-  routes.open('GET /gateway.do', ({ query }) => {
-    const content = JSON.parse(query.get('biz_content') ?? '{}') as Record<string, string>
-    const order = world.orders.get(content.out_trade_no ?? '') ?? refuse(404, 'order_not_found', '订单不存在')
-    const back = returnAddress(query.get('return_url'))
-    const pay = `/pay/${order.order_no}?return_url=${encodeURIComponent(back.href)}`
-    return page(
-      '收银台',
-      `<p>订单 ${escapeHtml(order.order_no)}</p><p>应付 <strong>¥${escapeHtml(content.total_amount ?? '')}</strong></p>${button('付款', pay)}`,
-    )
-  })
-
-  routes.open('POST /pay/{orderNo}', (call) => {
-    const back = returnAddress(call.query.get('return_url'))
-    const order = orders.pay(call.param('orderNo'))
-    back.searchParams.set('out_trade_no', order.order_no)
-    return redirect(back.href)
-  })
-  return routes
-}
+import { gateway } from './gateway'
+import { escapeHtml, page } from './html'
 
 /** The cloud partner: a panel for each host, the page of the game on it, and pictures. */
 function cloud(): Record<string, Routes> {

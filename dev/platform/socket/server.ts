@@ -1,5 +1,6 @@
 import type { Server } from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { MEDIA_PATH, type MediaServer } from '../../media'
 import { readOutgoing } from '../domains/chat/routes'
 import type { Chat } from '../domains/chat/service'
 import { announcePresence } from '../domains/person'
@@ -27,13 +28,14 @@ function parse(text: string): { id: string; type: string; payload: Payload } | n
 
 const optional = (value: unknown) => (typeof value === 'number' ? value : undefined)
 
-/** The realtime service at /ws. */
+/** The realtime service at /ws, and the way to the media server. */
 export function serveSocket(
   server: Server,
   scheme: 'http' | 'https',
   world: World,
   chat: Chat,
   voice: Voice,
+  media: MediaServer,
 ) {
   const { hub, logins } = world
   const sockets = new WebSocketServer({ noServer: true })
@@ -135,7 +137,8 @@ export function serveSocket(
 
   server.on('upgrade', (request, stream, head) => {
     const { pathname } = new URL(request.url ?? '/', 'http://localhost')
-    if (pathname !== '/ws') return void stream.destroy()
+    if (pathname.startsWith(`${MEDIA_PATH}/`)) return void media.upgrade(request, stream, head)
+    if (pathname !== '/ws' || world.settings.refuseSockets) return void stream.destroy()
     const origin = `${scheme}://${request.headers.host ?? 'localhost'}`
     sockets.handleUpgrade(request, stream, head, (socket) => sockets.emit('connection', socket, origin))
   })

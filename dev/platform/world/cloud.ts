@@ -6,6 +6,8 @@ import { FIRST_USER } from './people'
 export interface CloudHost {
   id: number
   owner_user_id: number
+  /** The code of the game whose rooms it fits. */
+  game: string
   status: 'creating' | 'ready' | 'failed'
   game_title: string
   game_icon_url: string
@@ -22,6 +24,7 @@ export function seedCloudHosts(clock: Clock): CloudHost[] {
   const host = (id: number, owner: number, title: string): CloudHost => ({
     id,
     owner_user_id: FIRST_USER + owner,
+    game: '方块纪元',
     status: 'ready',
     game_title: title,
     game_icon_url: partnerPicture('blocks'),

@@ -7,6 +7,7 @@ import type {
 } from '@vostrala/api/records/commerce'
 import type { Clock } from './clock'
 import { DAY } from './clock'
+import { FIRST_CLUB } from './clubs'
 import { FIRST_USER } from './people'
 
 export interface Order {
@@ -17,7 +18,7 @@ export interface Order {
   quantity: number
   amount_cents: number
   gateway: string
-  status: 'pending' | 'paid' | 'closed' | 'failed' | 'refunded'
+  status: 'pending' | 'paid' | 'closed' | 'failed' | 'refunded' | 'partially_refunded'
   /** Proves that a return address belongs to this payment. */
   receipt: string
   created_at: string
@@ -37,6 +38,8 @@ export interface GiftBatch {
   order_no: string
   days: number
   max_price_cents: number
+  /** The codes serve at this club alone. */
+  club_id?: number
   created_at: string
   codes: GiftCode[]
 }
@@ -110,7 +113,19 @@ export function seedGifts(clock: Clock): GiftBatch[] {
           redeemed_club_name: '夜猫子俱乐部',
           redeemed_at: clock.iso(-DAY),
         }),
+        code(7214, 'GIFT-5XEA-6MJU', { expires_at: clock.iso(-DAY) }),
+        code(7215, 'GIFT-8DYS-4ZKG', { status: 'void' }),
       ],
+    },
+    {
+      id: 7202,
+      user_id: FIRST_USER,
+      order_no: '',
+      days: 7,
+      max_price_cents: 1200,
+      club_id: FIRST_CLUB + 1,
+      created_at: clock.iso(-20 * DAY),
+      codes: [code(7221, 'CLUB-4HNQ-7TWB', { expires_at: null })],
     },
   ]
 }

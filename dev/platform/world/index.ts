@@ -16,13 +16,14 @@ import { seedGifts, seedTickets, type Order } from './commerce'
 import { seedEvents, seedMatches, seedRegistrations, seedTeams } from './events'
 import { seedGames, seedStickers } from './games'
 import { seedLedger } from './ledger'
+import { createLife } from './life'
 import { createLogins } from './logins'
 import { seedMedals } from './medals'
 import { demoAccounts, seedPeople, type User } from './people'
 import { seedRooms } from './rooms'
 import { seedSocial } from './social'
 import { announcements, seedSupportTickets } from './support'
-import { seedThreads } from './threads'
+import { seedThreads } from './talks'
 
 const features: FeatureFlags = {
   account_recovery: true,
@@ -46,7 +47,7 @@ const features: FeatureFlags = {
 }
 
 /** Everything the platform knows. It starts from the seeds and lives as long as the server. */
-export function createWorld(hub: Hub, log: (line: string) => void) {
+export function createWorld(hub: Hub, log: (line: string) => void, lively = false) {
   const clock = createClock()
   let lastId = 100_000
   const nextId = () => ++lastId
@@ -64,10 +65,13 @@ export function createWorld(hub: Hub, log: (line: string) => void) {
     log,
     clock,
     nextId,
+    life: createLife(lively, log),
     logins: createLogins(clock),
     codes: createCodes(clock, accounts, log),
     settings: {
+      lively,
       captcha: false,
+      refuseSockets: false,
       realname: 'two-factor' as 'two-factor' | 'face',
       features: { ...features },
     },

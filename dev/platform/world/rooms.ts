@@ -4,7 +4,7 @@ import { MINUTE } from './clock'
 import { FIRST_CLUB } from './clubs'
 import { FIRST_EVENT } from './events'
 import { FIRST_USER } from './people'
-import { teammateOf } from './teammates'
+import { teammateOf, type Link } from './teammates'
 
 export interface Seat {
   user_id: number
@@ -17,6 +17,8 @@ export interface Seat {
   team_id: number
   team_revision: number
   quality: Record<string, unknown>
+  /** A teammate's link, once it differs from their usual one. */
+  link?: Link
   voice: { mic: boolean; deaf: boolean } | null
 }
 
@@ -78,16 +80,17 @@ export function createSeat(userId: number, joinedAt: number): Seat {
   }
 }
 
-function simulatedQuality(rtt: number, loss: number): Record<string, unknown> {
-  const grade = loss > 1 ? 1 : rtt > 60 ? 2 : 3
+export function simulatedQuality(rtt: number, loss: number): Record<string, unknown> {
+  const grade = loss > 1 || rtt > 150 ? 1 : rtt > 60 ? 2 : rtt > 30 ? 3 : 4
   return {
     rtt_ms: rtt,
     jitter_ms: Math.round(rtt / 9),
     loss_pct: loss,
     grade,
-    node_grade: 3,
+    node_grade: 4,
+    cause: grade > 2 ? '' : loss > 1 ? 'self' : 'path',
     measuring: false,
-    limited_by: loss > 1 ? ['loss'] : grade === 2 ? ['rtt'] : [],
+    limited_by: loss > 1 ? ['loss'] : grade < 4 ? ['rtt'] : [],
   }
 }
 

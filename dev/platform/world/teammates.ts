@@ -1,15 +1,18 @@
 import { FIRST_USER } from './people'
 
+export interface Link {
+  latencyMs: number
+  lossPct: number
+  link: 'p2p' | 'relay'
+}
+
 /**
  * People whom the platform itself puts into rooms. They hold a fixed address in the virtual network,
  * so that the simulated net core can show the same people as the room's member list.
  */
-export interface Teammate {
+export interface Teammate extends Link {
   userId: number
   virtualIp: string
-  latencyMs: number
-  lossPct: number
-  link: 'p2p' | 'relay'
   location: string
   isp: string
 }
@@ -28,12 +31,9 @@ export const teammates: readonly Teammate[] = Array.from({ length: 19 }, (_, ind
 }))
 
 /** What a simulated net core shows as one peer. */
-export interface NetworkPeer {
+export interface NetworkPeer extends Link {
   virtualIp: string
   nickname: string
-  latencyMs: number
-  lossPct: number
-  link: 'p2p' | 'relay'
 }
 
 export const teammateOf = (userId: number) => teammates.find((teammate) => teammate.userId === userId)

@@ -1,11 +1,9 @@
 import { Reply } from '../../http/call'
 import { refuse } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
-import { drawPng } from '../../pictures/png'
 import type { World } from '../../world'
-import type { User } from '../../world/people'
 import type { Chat, Outgoing } from './service'
-import { participants, readableThread, readerOf, threadFor } from './threads'
+import { messageById, participants, readableThread, readerOf, threadFor, writableThread } from './threads'
 
 /** A message as clients hand it over, by HTTP or by the socket. */
 export function readOutgoing(body: Record<string, unknown>): Outgoing {
@@ -20,41 +18,20 @@ export function readOutgoing(body: Record<string, unknown>): Outgoing {
   }
 }
 
-/** PNG and JPEG tell their size in their first bytes; other pictures get a usual one. */
-function imageSize(bytes: Buffer): { width: number; height: number } {
-  if (bytes.length > 24 && bytes.toString('latin1', 1, 4) === 'PNG') {
-    return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
-  }
-  for (let at = 2; at + 9 < bytes.length && bytes[at] === 0xff; at += 2 + bytes.readUInt16BE(at + 2)) {
-    const marker = bytes[at + 1] ?? 0
-    if (marker >= 0xc0 && marker <= 0xc3) {
-      return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) }
-    }
-  }
-  return { width: 640, height: 480 }
-}
-
 export function chatRoutes(world: World, api: Routes, chat: Chat) {
-  const uploads = new Map<string, string>()
-  chat.images.set('seed-sunset', {
-    width: 640,
-    height: 360,
-    type: 'image/png',
-    bytes: drawPng('sunset', 640, 360),
-  })
-
   api.signedIn('GET /conversations', (call, user) => {
     const only = call.query.get('conversation_id')
     return chat.list(user, call.query.get('since') ?? '', only === null ? null : Number(only))
   })
 
-  api.signedIn('GET /conversations/{id}/messages', (call, user) =>
-    chat.history(user, call.id(), {
-      after: Number(call.query.get('after_seq')),
-      before: Number(call.query.get('before_seq')),
-      limit: Number(call.query.get('limit')),
-    }),
-  )
+  api.signedIn('GET /conversations/{id}/messages', (call, user) => {
+    const bound = (name: string) => (call.query.has(name) ? Number(call.query.get(name)) : undefined)
+    return chat.history(user, call.id(), {
+      after: bound('after_seq'),
+      before: bound('before_seq'),
+      limit: bound('limit'),
+    })
+  })
 
   api.signedIn('POST /conversations/{id}/messages', (call, user) =>
     chat.send(user, call.id(), readOutgoing(call.body)),
@@ -64,7 +41,10 @@ export function chatRoutes(world: World, api: Routes, chat: Chat) {
   )
   api.signedIn('POST /conversations/{id}/typing', (call, user) => chat.typing(user, call.id()))
   api.signedIn('POST /messages/{id}/revoke', (call, user) => chat.revoke(user, call.id()))
-  api.signedIn('POST /messages/{id}/report', () => ({}))
+  api.signedIn('POST /messages/{id}/report', (call, user) => {
+    messageById(world, call.id(), user.id)
+    return call.text('reason') ? {} : refuse(400, 'invalid_argument', '请选择举报原因')
+  })
 
   api.signedIn('PATCH /conversations/{id}', (call, user) => {
     const thread = readableThread(world, call.id(), user.id)
@@ -83,20 +63,14 @@ export function chatRoutes(world: World, api: Routes, chat: Chat) {
     world.hub.push(user.id, { type: 'push.conv.left', conversation_id: thread.id })
   })
 
-  const opened = (user: User, thread: ReturnType<typeof threadFor>) => {
-    readerOf(thread, user.id).left = false
-    const row = chat.view(thread, user)
-    return { ...row, conversation_summary: row }
-  }
-
   api.signedIn('POST /conversations/direct', (call, user) =>
-    opened(user, chat.directThread(user, call.number('user_id') ?? 0)),
+    chat.open(chat.directThread(user, call.number('user_id') ?? 0), user),
   )
 
   api.signedIn('POST /conversations/room/{roomID}', (call, user) => {
     const thread = chat.roomThread(call.id('roomID'))
     if (!participants(world, thread).includes(user.id)) refuse(403, 'not_in_room', '你不在这间房里')
-    return opened(user, thread)
+    return chat.open(thread, user)
   })
 
   api.signedIn('POST /conversations/club/{clubID}', (call, user) => {
@@ -104,33 +78,26 @@ export function chatRoutes(world: World, api: Routes, chat: Chat) {
     const thread = threadFor(world, 'club', { club_id: club.id })
     // Whoever hasn't joined the club looks into the channel without getting it into the list.
     const temporary = !participants(world, thread).includes(user.id)
-    return { ...opened(user, thread), temporary }
+    return { ...chat.open(thread, user), temporary }
   })
 
   api.signedIn('POST /conversations/{id}/images', async (call, user) => {
-    readableThread(world, call.id(), user.id)
+    writableThread(world, call.id(), user.id)
     const form = await call.form()
     const file = form.get('file')
+    const requestId = form.get('upload_request_id')
     if (!(file instanceof Blob) || !file.size) refuse(400, 'not_an_image', '请选择图片')
-    // The same request id is the same picture, however often a client repeats the upload.
-    const request = `${user.id}/${String(form.get('upload_request_id'))}`
-    const id = uploads.get(request) ?? `image-${world.nextId()}`
-    uploads.set(request, id)
+    if (typeof requestId !== 'string' || !requestId) refuse(400, 'invalid_argument', '缺少上传编号')
     const bytes = Buffer.from(await file.arrayBuffer())
-    const picture = { ...imageSize(bytes), type: file.type || 'image/png', bytes }
-    chat.images.set(id, picture)
-    const { width, height } = picture
-    return { status: 'ready', id, image_id: id, width, height }
+    return chat.pictures.upload(requestId, { userId: user.id, threadId: call.id(), type: file.type, bytes })
   })
 
   api.signedIn('GET /messages/{id}/image', (call, user) => {
-    const thread = [...world.threads.values()].find((entry) =>
-      entry.messages.some((message) => message.id === call.id()),
-    )
-    const message = thread?.messages.find((entry) => entry.id === call.id())
-    const picture = chat.images.get(message?.image_id ?? '')
-    if (!thread || !picture || message?.revoked_at) refuse(404, 'image_not_found', '图片不存在')
-    readableThread(world, thread.id, user.id)
+    if (!['thumbnail', 'display'].includes(call.query.get('variant') ?? ''))
+      refuse(400, 'invalid_argument', '不支持这种图片规格')
+    const { message } = messageById(world, call.id(), user.id)
+    const picture = chat.pictures.get(message.image_id)
+    if (!picture || message.revoked_at) refuse(404, 'image_not_found', '图片不存在')
     return new Reply(200, { 'Content-Type': picture.type }, picture.bytes)
   })
 }

@@ -1,7 +1,7 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import type { World } from '../../world'
 import type { Message, Thread } from '../../world/threads'
-import { presenceOf } from '../person'
+import { personRow, presenceOf } from '../person'
 import { readerOf } from './threads'
 
 const isService = (thread: Thread) => thread.kind === 'club_service' || thread.kind === 'club_ai_consult'
@@ -9,7 +9,8 @@ const isCheckin = (message: Message) => message.kind.startsWith('checkin')
 
 function unreadOf(thread: Thread, userId: number, read: number): number {
   const newer = thread.messages.filter((message) => message.seq > read)
-  if (!isService(thread)) return newer.filter((message) => message.sender_user_id !== userId).length
+  if (thread.kind !== 'club_service')
+    return newer.filter((message) => message.sender_user_id !== userId).length
   // In a service conversation only the other side counts, and check-ins are no talk.
   const onMemberSide = thread.member_user_id === userId
   return newer.filter(
@@ -20,6 +21,16 @@ function unreadOf(thread: Thread, userId: number, read: number): number {
       (message.sender_user_id === thread.member_user_id) !== onMemberSide,
   ).length
 }
+
+/** The people whom a reply names by id; clients take their names and pictures from here. */
+export const peopleOf = (world: World, ids: (number | null)[]) =>
+  [...new Set(ids)].flatMap((id) => world.user(id) ?? []).map((user) => personRow(world, user))
+
+export const peopleInRows = (world: World, rows: Conversation[]) =>
+  peopleOf(
+    world,
+    rows.flatMap((row) => [row.peer_user_id, row.service_member_user_id, row.last_sender_user_id]),
+  )
 
 /** One row of the conversation list as this user sees it. */
 export function conversationRow(world: World, thread: Thread, userId: number): Conversation {
@@ -43,13 +54,14 @@ export function conversationRow(world: World, thread: Thread, userId: number): C
     service_member_online: isService(thread)
       ? presenceOf(world, thread.member_user_id) === 'online'
       : undefined,
-    service_pending: isService(thread) && !!talk && talk.sender_user_id === thread.member_user_id,
+    service_pending:
+      isService(thread) && talk?.sender_user_id === thread.member_user_id && talk.seq > thread.resolved_seq,
     ai_paused_until: thread.ai_paused_until,
     last_seq: seq,
     last_read_seq: reader.read,
     last_mention_seq: reader.mention,
     last_message_at: last?.created_at ?? null,
-    last_activity_at: talk?.created_at ?? last?.created_at,
+    last_activity_at: talk?.created_at ?? null,
     last_body: last?.body ?? '',
     last_kind: last?.kind ?? '',
     last_sender_user_id: last?.sender_user_id ?? null,

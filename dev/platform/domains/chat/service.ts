@@ -1,12 +1,14 @@
-import type { ConversationListResult, MessageHistoryPage, SentMessage } from '@vostrala/api/records/chat'
+import type { SentMessage } from '@vostrala/api/records/chat'
 import { refuse } from '../../http/refusal'
 import type { World } from '../../world'
+import { MINUTE } from '../../world/clock'
 import type { User } from '../../world/people'
 import { createMessage, type Message, type Thread } from '../../world/threads'
 import type { Checkins } from '../clubs/checkins'
 import { isBlockedBetween } from '../social'
-import { conversationRow } from './rows'
-import { participants, readableThread, readerOf, threadFor, writableThread } from './threads'
+import { createPictures } from './pictures'
+import { conversationRow, peopleInRows, peopleOf } from './rows'
+import { messageById, participants, readableThread, readerOf, threadFor, writableThread } from './threads'
 
 export interface Outgoing {
   kind: string
@@ -22,15 +24,29 @@ const events = { join: ' 上车了', leave: ' 下车了', kick: ' 被移出了�
 
 const SENDABLE = ['text', 'sticker', 'image', 'checkin']
 const TEXT_LIMIT = 2_000
+const REVOKE_TIME = 2 * MINUTE
 
 /** Conversations and their messages; HTTP and the socket use the same operations. */
 export function createChat(world: World, checkins: Checkins) {
-  const images = new Map<string, { width: number; height: number; type: string; bytes: Buffer }>()
+  const pictures = createPictures(world)
+  const listeners: ((thread: Thread, message: Message) => void)[] = []
+  /** By user: how many of their next sends are stored without their hearing of it. */
+  const answersToLose = new Map<number, number>()
   let revision = 1
 
   const touch = (thread: Thread) => void (thread.revision = ++revision)
   const hint = (thread: Thread) =>
     thread.member_user_id ? { service_member_user_id: thread.member_user_id } : {}
+
+  const peopleIn = (messages: Message[]) =>
+    peopleOf(
+      world,
+      messages.flatMap(({ sender_user_id, mentions, payload }) => [
+        sender_user_id,
+        ...mentions,
+        Number(payload.user_id),
+      ]),
+    )
 
   function watchers(thread: Thread): number[] {
     const looking = [...world.hub.connections].filter((connection) => connection.preview === thread.id)
@@ -63,6 +79,7 @@ export function createChat(world: World, checkins: Checkins) {
       type: 'push.message',
       conversation_id: thread.id,
       message,
+      people: peopleIn([message]),
       ...hint(thread),
     })
     return message
@@ -79,104 +96,128 @@ export function createChat(world: World, checkins: Checkins) {
     }
   }
 
+  function store(user: User, id: number, outgoing: Outgoing): SentMessage {
+    const thread = writableThread(world, id, user.id)
+    const { kind, body, payload, client_msg_id } = outgoing
+    if (!client_msg_id) refuse(400, 'invalid_argument', '缺少消息编号')
+    // A repeated send after a lost answer must not say the same thing twice.
+    const sent = thread.messages.findLast(
+      (message) => message.client_msg_id === client_msg_id && message.sender_user_id === user.id,
+    )
+    if (sent) return sent
+    if (!SENDABLE.includes(kind)) refuse(400, 'kind_unknown', '不支持这种消息')
+    if (kind === 'text' && !body.trim()) refuse(400, 'empty_message', '说点什么再发送')
+    if (body.length > TEXT_LIMIT) refuse(400, 'message_too_long', `消息不能超过 ${TEXT_LIMIT} 字`)
+    const pack = world.stickers.find(({ code }) => code === payload.pack)
+    if (kind === 'sticker' && !pack?.stickers.some((sticker) => sticker.id === payload.id))
+      refuse(400, 'sticker_not_found', '表情不存在')
+    const peer = thread.people.find((person) => person !== user.id)
+    if (peer && isBlockedBetween(world, user.id, peer)) refuse(403, 'blocked', '对方暂时收不到你的消息')
+    const image = kind === 'image' ? pictures.sizeToSend(outgoing.image_id, user.id, id) : null
+    if (kind === 'checkin') checkins.check(user, thread, payload?.expected_day)
+    const message = post(thread, {
+      ...outgoing,
+      sender_user_id: user.id,
+      sender_nickname: user.nickname,
+      image,
+    })
+    for (const listener of listeners) listener(thread, message)
+    return kind === 'checkin' ? answerCheckin(thread, user, message) : message
+  }
+
+  function markRead(thread: Thread, userId: number, seq: number) {
+    const reader = readerOf(thread, userId)
+    reader.read = Math.max(reader.read, Math.min(seq, thread.messages.at(-1)?.seq ?? 0))
+    touch(thread)
+    world.hub.push(userId, {
+      type: 'push.conv.read',
+      conversation_id: thread.id,
+      last_read_seq: reader.read,
+      ...hint(thread),
+    })
+  }
+
   const roomThread = (roomId: number) => threadFor(world, 'room', { room_id: roomId })
 
   return {
-    images,
+    pictures,
+    answersToLose,
     post,
+    /** Hears every new message that a person sends. */
+    onSent: (listener: (typeof listeners)[number]) => void listeners.push(listener),
     touch,
     roomThread,
     directThread(user: User, peerId: number): Thread {
       const peer = world.user(peerId)
       if (!peer || peer === user) refuse(404, 'player_not_found', '找不到这位玩家')
       if (isBlockedBetween(world, user.id, peer.id)) refuse(403, 'blocked', '暂时无法和对方聊天')
-      return threadFor(world, 'direct', { people: [user.id, peer.id] })
+      const thread = threadFor(world, 'direct', { people: [user.id, peer.id] })
+      // The other one learns of it with the first message.
+      if (!thread.readers.size) readerOf(thread, peer.id).left = true
+      return thread
     },
     /** The club's channel, for who may write there. */
     clubThread(user: User, clubId: number): Thread {
       return writableThread(world, threadFor(world, 'club', { club_id: clubId }).id, user.id)
     },
     view: (thread: Thread, user: User) => conversationRow(world, thread, user.id),
+    /** Brings the conversation back into the user's list. */
+    open(thread: Thread, user: User) {
+      readerOf(thread, user.id).left = false
+      touch(thread)
+      const row = conversationRow(world, thread, user.id)
+      return { ...row, conversation_summary: row, people: peopleInRows(world, [row]) }
+    },
 
-    list(user: User, since: string, only: number | null): ConversationListResult {
+    list(user: User, since: string, only: number | null) {
       const mine = [...world.threads.values()].filter(
         (thread) => participants(world, thread).includes(user.id) && !readerOf(thread, user.id).left,
       )
       const changed = mine.filter(
         (thread) => (only === null || thread.id === only) && thread.revision > (Number(since) || 0),
       )
+      const items = changed.map((thread) => conversationRow(world, thread, user.id))
       return {
-        items: changed.map((thread) => conversationRow(world, thread, user.id)),
+        items,
+        people: peopleInRows(world, items),
         cursor: String(revision),
         service_conversation_ids: mine.filter((thread) => thread.member_user_id).map((thread) => thread.id),
       }
     },
 
-    history(
-      user: User,
-      id: number,
-      bounds: { after?: number; before?: number; limit?: number },
-    ): MessageHistoryPage {
+    history(user: User, id: number, bounds: { after?: number; before?: number; limit?: number }) {
       const { messages } = readableThread(world, id, user.id)
       const limit = Math.min(bounds.limit || 50, 100)
       const within = messages.filter(
         ({ seq }) => seq > (bounds.after || 0) && seq < (bounds.before || Number.POSITIVE_INFINITY),
       )
-      return {
-        items: bounds.after ? within.slice(0, limit) : within.slice(-limit),
-        last_seq: messages.at(-1)?.seq ?? 0,
-      }
+      const items = bounds.after === undefined ? within.slice(-limit) : within.slice(0, limit)
+      return { items, last_seq: messages.at(-1)?.seq ?? 0, people: peopleIn(items) }
     },
 
     send(user: User, id: number, outgoing: Outgoing): SentMessage {
-      const thread = writableThread(world, id, user.id)
-      const { kind, body, client_msg_id } = outgoing
-      // A repeated send after a lost answer must not say the same thing twice.
-      const sent = thread.messages.find(
-        (message) =>
-          client_msg_id && message.client_msg_id === client_msg_id && message.sender_user_id === user.id,
-      )
-      if (sent) return sent
-      if (!SENDABLE.includes(kind)) refuse(400, 'kind_unknown', '不支持这种消息')
-      if (kind === 'text' && !body.trim()) refuse(400, 'empty_message', '说点什么再发送')
-      if (body.length > TEXT_LIMIT) refuse(400, 'message_too_long', `消息不能超过 ${TEXT_LIMIT} 字`)
-      const peer = thread.people.find((person) => person !== user.id)
-      if (peer && isBlockedBetween(world, user.id, peer)) refuse(403, 'blocked', '对方暂时收不到你的消息')
-      const picture = kind === 'image' ? images.get(outgoing.image_id ?? '') : undefined
-      if (kind === 'image' && !picture) refuse(400, 'image_not_found', '图片不存在')
-      if (kind === 'checkin') checkins.check(user, thread)
-      const message = post(thread, {
-        ...outgoing,
-        sender_user_id: user.id,
-        sender_nickname: user.nickname,
-        image: picture ? { width: picture.width, height: picture.height } : null,
-      })
-      return kind === 'checkin' ? answerCheckin(thread, user, message) : message
+      const losing = answersToLose.get(user.id)
+      if (!losing) return store(user, id, outgoing)
+      answersToLose.set(user.id, losing - 1)
+      // First, so that the push of the message is lost with its answer.
+      world.hub.close(user.id, 1011)
+      store(user, id, outgoing)
+      refuse(502, 'upstream_error', '服务暂时不可用')
     },
 
-    read(user: User, id: number, seq: number) {
-      const thread = readableThread(world, id, user.id)
-      const reader = readerOf(thread, user.id)
-      reader.read = Math.max(reader.read, Math.min(seq, thread.messages.at(-1)?.seq ?? 0))
-      touch(thread)
-      world.hub.push(user.id, {
-        type: 'push.conv.read',
-        conversation_id: id,
-        last_read_seq: reader.read,
-        ...hint(thread),
-      })
-    },
+    read: (user: User, id: number, seq: number) => markRead(readableThread(world, id, user.id), user.id, seq),
 
     revoke(user: User, messageId: number) {
-      const thread = [...world.threads.values()].find((entry) =>
-        entry.messages.some((message) => message.id === messageId),
-      )
-      const message = thread?.messages.find((entry) => entry.id === messageId)
-      if (!thread || !message) refuse(404, 'message_not_found', '消息不存在')
-      if (message.sender_user_id !== user.id && !world.isStaff(user.id, thread.club_id)) {
-        refuse(403, 'not_your_message', '只能撤回自己的消息')
+      const { thread, message } = messageById(world, messageId, user.id)
+      const club = world.club(thread.club_id ?? world.rooms.get(thread.room_id ?? 0)?.club_id ?? null)
+      if (!message.sender_user_id || message.kind.startsWith('checkin'))
+        refuse(400, 'not_revocable', '这条消息不能撤回')
+      if (!club?.agents.includes(user.id)) {
+        if (message.sender_user_id !== user.id) refuse(403, 'not_your_message', '只能撤回自己的消息')
+        if (world.clock.now() - Date.parse(message.created_at) > REVOKE_TIME)
+          refuse(403, 'revoke_too_late', '只能撤回两分钟内的消息')
       }
-      message.revoked_at = world.clock.iso()
+      Object.assign(message, { revoked_at: world.clock.iso(), body: '', payload: {} })
       touch(thread)
       world.hub.push(watchers(thread), {
         type: 'push.message.revoked',
@@ -196,7 +237,13 @@ export function createChat(world: World, checkins: Checkins) {
     announce(roomId: number, event: keyof typeof events, userId: number) {
       const thread = roomThread(roomId)
       const body = `${world.user(userId)?.nickname ?? '有人'}${events[event]}`
-      post(thread, { kind: 'system', body, payload: { event, user_id: userId } })
+      const { seq } = post(thread, { kind: 'system', body, payload: { event, user_id: userId } })
+      if (event === 'join') markRead(thread, userId, seq)
+    },
+
+    /** Whoever is out of a room can't open its chat any more, so nothing in it stays unread. */
+    dropUnread(roomId: number, userIds: number[]) {
+      for (const userId of userIds) markRead(roomThread(roomId), userId, Infinity)
     },
   }
 }

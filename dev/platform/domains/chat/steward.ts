@@ -7,7 +7,7 @@ import type { User } from '../../world/people'
 import type { Thread } from '../../world/threads'
 import { presenceOf } from '../person'
 import type { Chat } from './service'
-import { participants, readableThread, threadFor } from './threads'
+import { participants, readableThread, readerOf, threadFor } from './threads'
 
 /** A club's service conversations, from the member's side and from the staff's. */
 export function stewardRoutes(world: World, api: Routes, chat: Chat) {
@@ -20,15 +20,12 @@ export function stewardRoutes(world: World, api: Routes, chat: Chat) {
 
   function toldSettings(thread: Thread, user: User) {
     chat.touch(thread)
-    const { muted, pinned, ai_paused_until, service_pending } = chat.view(thread, user)
-    world.hub.push(participants(world, thread), {
-      type: 'push.conv.settings',
-      conversation_id: thread.id,
-      muted,
-      pinned,
-      ai_paused_until,
-      service_pending,
-    })
+    const { ai_paused_until, service_pending } = chat.view(thread, user)
+    for (const userId of participants(world, thread)) {
+      const { muted, pinned } = readerOf(thread, userId)
+      const settings = { muted, pinned, ai_paused_until, service_pending }
+      world.hub.push(userId, { type: 'push.conv.settings', conversation_id: thread.id, ...settings })
+    }
     return { ai_paused_until, service_pending }
   }
 
@@ -40,7 +37,7 @@ export function stewardRoutes(world: World, api: Routes, chat: Chat) {
     const thread = threadFor(world, 'club_service', { club_id: club.id, member_user_id: member })
     const lastKind = thread.messages.at(-1)?.kind
     if (call.flag('checkin') && lastKind !== 'checkin_entry') chat.post(thread, { kind: 'checkin_entry' })
-    return { id: thread.id, conversation_summary: chat.view(thread, user) }
+    return chat.open(thread, user)
   })
 
   api.signedIn('GET /clubs/{clubID}/service-conversations', (call, user): ServiceInboxReply => {
@@ -96,8 +93,9 @@ export function stewardRoutes(world: World, api: Routes, chat: Chat) {
     const thread = readableThread(world, call.id(), user.id)
     const query = (call.query.get('q') ?? '').toLowerCase()
     const after = Number(call.query.get('after'))
+    const only = Number(call.query.get('user_id'))
     const found = participants(world, thread)
-      .filter((id) => id > after && id !== user.id)
+      .filter((id) => id > after && id !== user.id && (!only || id === only))
       .filter((id) => world.user(id)?.nickname.toLowerCase().includes(query))
       .sort((one, other) => one - other)
     const items = found.slice(0, 20).map((id) => ({
@@ -121,7 +119,7 @@ export function stewardRoutes(world: World, api: Routes, chat: Chat) {
 
   api.signedIn('POST /conversations/{id}/resolve', (call, user) => {
     const thread = staffThread(call, user)
-    chat.post(thread, { kind: 'system', body: '管家已处理这次咨询' })
+    thread.resolved_seq = thread.messages.at(-1)?.seq ?? 0
     return toldSettings(thread, user)
   })
 }

@@ -47,6 +47,14 @@ export function readableThread(world: World, id: number, userId: number): Thread
   return thread
 }
 
+export function messageById(world: World, id: number, userId: number) {
+  for (const thread of world.threads.values()) {
+    const message = thread.messages.findLast((entry) => entry.id === id)
+    if (message) return { thread: readableThread(world, thread.id, userId), message }
+  }
+  refuse(404, 'message_not_found', '消息不存在')
+}
+
 export function writableThread(world: World, id: number, userId: number): Thread {
   const thread = readableThread(world, id, userId)
   const member = thread.kind !== 'club' || world.isStaff(userId, thread.club_id)

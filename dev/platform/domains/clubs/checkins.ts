@@ -10,6 +10,7 @@ import { chinaDay, DAY } from '../../world/clock'
 import { checkinKey, type Campaign } from '../../world/clubs'
 import type { User } from '../../world/people'
 import type { Thread } from '../../world/threads'
+import { grantTickets, ticketBalance } from '../grants'
 import { membershipState } from './access'
 
 interface Reward extends CheckinReward {
@@ -24,6 +25,9 @@ const milestones = [
   { days: 15, quantity: 2 },
   { days: 25, quantity: 3 },
 ]
+
+/** Rewards that would take a balance beyond this wait until there is room. */
+const TICKET_LIMIT = 300
 
 /** Daily check-in of each club: the days, the month's milestones and what campaigns give. */
 export function createCheckins(world: World) {
@@ -60,7 +64,7 @@ export function createCheckins(world: World) {
       club_id: clubId,
       campaign_id: 0,
       kind: 'voucher',
-      state: 'issued',
+      state: 'pending',
       quantity: 1,
       reward_name: '平台日卡',
       campaign_title: '',
@@ -70,49 +74,74 @@ export function createCheckins(world: World) {
       ...part,
     }
     rewards.push(reward)
-    if (reward.kind === 'voucher') {
-      world.ticketBatches.push({
-        id: world.nextId(),
-        user_id: user.id,
-        source: reward.campaign_id ? 'campaign' : 'monthly',
-        source_club_name: world.club(clubId)?.name ?? '',
-        quantity: reward.quantity,
-        remaining: reward.quantity,
-        expires_at: world.clock.iso(30 * DAY),
-      })
-    }
+    credit(reward)
     return reward
   }
 
-  function earned(user: User, clubId: number, monthly: number): Reward[] {
-    const reached = milestones
+  const campaignOf = (reward: Reward) => world.campaigns.find(({ id }) => id === reward.campaign_id)
+  const isHeld = ({ kind, state }: Reward) => kind === 'voucher' && state === 'pending'
+
+  function credit(reward: Reward) {
+    if (!isHeld(reward)) return
+    const fits = ticketBalance(world, reward.user_id) + reward.quantity <= TICKET_LIMIT
+    reward.blocked_reason = fits ? '' : '日卡余额已达上限'
+    if (!fits) return
+    reward.state = 'issued'
+    const campaign = campaignOf(reward)
+    const [source, note] = campaign ? ['campaign', '活动奖励'] : ['monthly', '月累计签到奖励']
+    grantTickets(world, reward.user_id, reward.quantity, source, note, {
+      clubName: world.club(reward.club_id)?.name,
+      validDays: campaign ? (campaign.validity_days ?? 0) : 30,
+    })
+  }
+
+  /** The user's rewards at the club as they stand now, newest first. */
+  function rewardsOf(userId: number, clubId: number): Reward[] {
+    const own = rewards.filter((reward) => reward.user_id === userId && reward.club_id === clubId)
+    for (const reward of own) {
+      const overdue = Date.parse(campaignOf(reward)?.claim_ends_at ?? '') <= world.clock.now()
+      if (overdue && reward.kind === 'content' && reward.state === 'pending') reward.state = 'expired'
+    }
+    return own.toReversed()
+  }
+
+  const isRunning = ({ status, starts_at, ends_at, stock, allocated }: Campaign) =>
+    status === 'published' &&
+    starts_at <= world.clock.iso() &&
+    world.clock.iso() < ends_at &&
+    (!stock || allocated < stock)
+
+  const reachMilestones = (user: User, clubId: number, monthly: number) =>
+    milestones
       .filter(({ days }) => days === monthly)
       .map(({ days, quantity }) => grant(user, clubId, { milestone_days: days, quantity }))
-    const completed = world.campaigns
-      .filter((campaign) => campaign.club_id === clubId && campaign.status === 'published')
+
+  const completeCampaigns = (user: User, clubId: number) =>
+    world.campaigns
+      .filter((campaign) => campaign.club_id === clubId && isRunning(campaign))
       .filter((campaign) => progress(campaign, user.id) >= campaign.target_days)
       .filter((campaign) => !rewards.some((r) => r.campaign_id === campaign.id && r.user_id === user.id))
-      .map((campaign) =>
-        grant(user, clubId, {
+      .map((campaign) => {
+        campaign.allocated += 1
+        return grant(user, clubId, {
           campaign_id: campaign.id,
           kind: campaign.reward_kind,
-          state: campaign.reward_kind === 'voucher' ? 'issued' : 'pending',
           quantity: campaign.reward_quantity,
           reward_name: campaign.reward_name,
           campaign_title: campaign.title,
-        }),
-      )
-    return [...reached, ...completed]
-  }
+        })
+      })
 
   const monthly = (days: Set<string>) => [...days].filter((day) => day.startsWith(today().slice(0, 7)))
 
   return {
-    rewards,
+    rewardsOf,
     progress,
+    claimHeld: (user: User, clubId: number) => rewardsOf(user.id, clubId).toReversed().forEach(credit),
     status(user: User, clubId: number): CheckinStatus {
       const days = daysOf(user.id, clubId)
       const inMonth = monthly(days)
+      const own = rewardsOf(user.id, clubId)
       return {
         enabled: world.settings.features.club_checkins,
         can_checkin: membershipState(world, user.id, clubId) === 'active',
@@ -123,26 +152,32 @@ export function createCheckins(world: World) {
         monthly_count: inMonth.length,
         current_streak: streak(days),
         monthly_rewards: milestones,
-        pending_voucher_rewards: 0,
-        rewards: rewards.filter((entry) => entry.user_id === user.id && entry.club_id === clubId).slice(-100),
+        pending_voucher_rewards: own.filter(isHeld).length,
+        rewards: own.slice(0, 100),
         server_time: world.clock.iso(),
       }
     },
     /** Refuses a check-in that can't count. */
-    check(user: User, thread: Thread) {
+    check(user: User, thread: Thread, expectedDay: unknown) {
       if (thread.kind !== 'club_service' || thread.member_user_id !== user.id) {
         refuse(400, 'checkin_wrong_place', '请在自己的管家会话里签到')
       }
       if (membershipState(world, user.id, thread.club_id ?? 0) !== 'active') {
         refuse(403, 'club_membership_required', '仅限本俱乐部有效会员签到')
       }
+      if (expectedDay && expectedDay !== today())
+        refuse(409, 'checkin_day_changed', '签到日期已变化，请重新签到')
     },
     record(user: User, clubId: number) {
       const days = daysOf(user.id, clubId)
       const recorded = !days.has(today())
       days.add(today())
       const count = monthly(days).length
-      const won = recorded ? earned(user, clubId, count) : []
+      // A second check-in of the day counts for the campaigns that have opened since the first.
+      const won = [
+        ...(recorded ? reachMilestones(user, clubId, count) : []),
+        ...completeCampaigns(user, clubId),
+      ]
       return {
         result: {
           recorded,

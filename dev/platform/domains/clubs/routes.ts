@@ -114,9 +114,8 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
   })
 
   api.signedIn('GET /clubs/{id}/checkin', (call, user) => checkins.status(user, find(call).id))
-  // Every reward is credited with its check-in, so nothing ever waits to be claimed here.
-  api.signedIn('POST /clubs/{id}/checkin/claim', (call) => {
-    find(call)
+  api.signedIn('POST /clubs/{id}/checkin/claim', (call, user) => {
+    checkins.claimHeld(user, find(call).id)
     return {}
   })
 
@@ -126,7 +125,7 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
       .filter((campaign) => campaign.club_id === club.id)
       .map((campaign): Records.CheckinCampaignEntry => {
         const current = checkins.progress(campaign, user.id)
-        const reward = checkins.rewards.find((r) => r.campaign_id === campaign.id && r.user_id === user.id)
+        const reward = checkins.rewardsOf(user.id, club.id).find((r) => r.campaign_id === campaign.id)
         const { can_checkin } = checkins.status(user, club.id)
         return {
           campaign,
@@ -144,9 +143,8 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
   const claimUrl = 'https://www.vostrala.com/cape'
 
   function contentReward(call: Call, user: User) {
-    const reward = checkins.rewards.find((r) => r.id === call.id('rewardID') && r.user_id === user.id)
-    if (reward?.club_id !== find(call).id || reward.kind !== 'content')
-      refuse(404, 'reward_not_found', '奖励不存在')
+    const reward = checkins.rewardsOf(user.id, find(call).id).find((r) => r.id === call.id('rewardID'))
+    if (reward?.kind !== 'content') refuse(404, 'reward_not_found', '奖励不存在')
     const { reward_name, state } = reward
     const issued = state === 'issued'
     const campaign = world.campaigns.find((entry) => entry.id === reward.campaign_id)
@@ -170,6 +168,7 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
 
   api.signedIn('POST /clubs/{id}/checkin/rewards/{rewardID}/claim', (call, user) => {
     const { reward } = contentReward(call, user)
+    if (reward.state === 'expired') refuse(409, 'reward_expired', '奖励已过领取期限')
     if (reward.state !== 'pending') return { reward: contentReward(call, user).detail, messages: [] }
     reward.state = 'issued'
     const thread = threadFor(world, 'club_service', { club_id: reward.club_id, member_user_id: user.id })

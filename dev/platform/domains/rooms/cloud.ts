@@ -2,6 +2,8 @@ import type {
   CloudGameStatus,
   CloudHost as CloudHostRow,
   CloudHostCatalog,
+  CloudHostCreateRequest,
+  CloudHostList,
 } from '@vostrala/api/records/cloud-hosts'
 import type { RoomCloudHostRef } from '@vostrala/api/records/rooms'
 import { site } from '@vostrala/site'
@@ -10,175 +12,166 @@ import { refuse } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
 import { SECOND } from '../../world/clock'
-import { partnerPicture, type CloudHost } from '../../world/cloud'
+import type { CloudHost } from '../../world/cloud'
 import type { User } from '../../world/people'
 import type { Room } from '../../world/rooms'
-import { findRoom, hostedRoom } from './lookup'
+import { cloudCatalog, groupOfVersion, listModpacks, modpackDetail } from './cloud-catalog'
+import { findRoom, hostedRoom, seatedRoom } from './lookup'
 import type { RoomPushes } from './pushes'
 
 const LIMIT = 2
 const CREATION = 8 * SECOND
 
-const packs = [
-  '空岛余晖',
-  '工业黄昏',
-  '魔法学院',
-  '废土重启',
-  '轻量生存',
-  '蒸汽群岛',
-  '深林探险',
-  '红石工坊',
-].map((name, index) => ({
-  source: index % 2 ? 'modrinth' : 'nimbrel',
-  pack_id: `pack-${index + 1}`,
-  chinese_name: name,
-  desc: '开箱即用，进服就能玩。',
-  icon_url: partnerPicture(`pack-${index}`),
-  loaders: index % 2 ? ['fabric'] : ['forge'],
-  game_versions: ['1.20.1', '1.19.2'],
-  publish_url: '',
-}))
-
-const versions = (first: number) => [
-  { id: first, version: '1.20.1', subver: '', prerelease: false },
-  { id: first + 1, version: '1.19.2', subver: '', prerelease: false },
-]
-const server = (name: string, first: number) => ({
-  name,
-  desc: '',
-  icon_url: partnerPicture(`server-${name}`),
-  versions: versions(first),
-})
-const catalog: CloudHostCatalog = {
-  groups: [
-    {
-      key: 'blocks',
-      title: '方块纪元',
-      icon_url: partnerPicture('blocks'),
-      types: [
-        { name: 'mc_vanilla', desc: '原版服务端', servers: [server('原版', 1)] },
-        { name: 'mc_mod', desc: 'Forge 系模组', servers: [server('Forge', 11)] },
-        { name: 'mc_fabric', desc: 'Fabric 系模组', servers: [server('Fabric', 21)] },
-      ],
-    },
-  ],
+/** A host is ready when somebody looks at it after its creation time. */
+function upToDate(world: World, host: CloudHost): CloudHost {
+  if (host.status === 'creating' && Date.parse(host.created_at) + CREATION <= world.clock.now())
+    host.status = 'ready'
+  return host
 }
 
 /** The cloud host that a room shows its members. */
 export function cloudReference(world: World, room: Room): RoomCloudHostRef | null {
   const host = world.cloudHosts.find((entry) => entry.id === room.cloud_host_id)
   if (!host) return null
-  const { id, status, game_title, game_icon_url, game_port, lan_ip, owner_user_id } = host
-  return { id, status, game_title, game_icon_url, game_port, lan_ip, owner_user_id }
+  const { id, status, game_title, game_icon_url, game_port, lan_ip, owner_user_id } = upToDate(world, host)
+  return {
+    id,
+    status,
+    game_title,
+    game_icon_url,
+    owner_user_id,
+    ...(status === 'ready' && { game_port, lan_ip }),
+  }
 }
 
 export function cloudRoutes(world: World, api: Routes, pushes: RoomPushes) {
-  const own = (call: Call, user: User): CloudHost =>
-    world.cloudHosts.find((host) => host.id === call.id() && host.owner_user_id === user.id) ??
-    refuse(404, 'cloud_host_not_found', '云主机不存在')
+  const hostsOf = (user: User) => world.cloudHosts.filter((host) => host.owner_user_id === user.id)
+  const activeCount = (user: User) => hostsOf(user).filter((host) => host.status !== 'failed').length
+  const own = (id: number, user: User): CloudHost =>
+    upToDate(
+      world,
+      hostsOf(user).find((host) => host.id === id) ?? refuse(404, 'cloud_host_not_found', '云主机不存在'),
+    )
+  const roomWith = (host: CloudHost) =>
+    [...world.rooms.values()].find((room) => room.cloud_host_id === host.id && !room.closed)
+  const askedRoom = ({ query }: Call) => findRoom(world, Number(query.get('room_id')))
 
-  function view(host: CloudHost): CloudHostRow {
-    const room = [...world.rooms.values()].find((entry) => entry.cloud_host_id === host.id && !entry.closed)
-    if (host.status === 'creating' && Date.parse(host.created_at) + CREATION < world.clock.now()) {
-      host.status = 'ready'
-    }
+  function cloudRoom(id: number, user: User): Room {
+    if (!world.settings.features.cloud_hosts) refuse(403, 'feature_disabled', '云主机暂未开放')
+    const room = hostedRoom(world, id, user)
+    return room.mode === 'cloud' ? room : refuse(400, 'not_cloud_room', '这间房不是云主机模式')
+  }
+
+  const announce = (room: Room) => pushes.state(room, { cloud_host: cloudReference(world, room) })
+
+  function bind(room: Room | undefined, hostId: number | null) {
+    if (!room) return
+    room.cloud_host_id = hostId
+    announce(room)
+  }
+
+  function view(host: CloudHost, askedFor?: Room): CloudHostRow {
+    const { id, status, game_title, created_at, failure_reason, lan_ip, game_port } = upToDate(world, host)
+    const room = roomWith(host)
     return {
-      ...host,
-      compatible: true,
+      id,
+      status,
+      game_title,
+      created_at,
+      failure_reason,
+      lan_ip,
+      game_port,
+      compatible: !askedFor || askedFor.game === host.game,
       attached_room: room ? { id: room.id, title: room.title, player_count: room.seats.length } : null,
-      web_url: `https://${site.cloudGameDomain}/hosts/${host.id}`,
+      web_url: status === 'ready' ? `https://${site.cloudGameDomain}/hosts/${id}` : '',
     }
   }
 
-  api.signedIn('GET /cloud-hosts/catalog', () => catalog)
+  api.signedIn('GET /cloud-hosts/catalog', (call): CloudHostCatalog => ({
+    groups: cloudCatalog(askedRoom(call).game),
+  }))
+  api.signedIn('GET /cloud-hosts/modpacks', ({ query }) => listModpacks(query))
+  api.signedIn('GET /cloud-hosts/modpacks/detail', ({ query }) =>
+    modpackDetail(query.get('source'), query.get('pack_id'), query.get('loader')),
+  )
 
-  api.signedIn('GET /cloud-hosts/modpacks', ({ query }) => {
-    const [source, loader, name] = [query.get('source'), query.get('loader'), query.get('name') ?? '']
-    const found = packs
-      .filter((pack) => !source || source === 'cn' || pack.source === source)
-      .filter((pack) => !loader || pack.loaders.includes(loader))
-      .filter((pack) => pack.chinese_name.includes(name))
-    const size = Number(query.get('per_page')) || 9
-    const from = ((Number(query.get('page')) || 1) - 1) * size
-    return { total_records: found.length, records: found.slice(from, from + size) }
-  })
-
-  api.signedIn('GET /cloud-hosts/modpacks/detail', ({ query }) => {
-    const pack = packs.find((entry) => entry.pack_id === query.get('pack_id'))
-    if (!pack) refuse(404, 'pack_not_found', '整合包不存在')
-    return {
-      versions: pack.game_versions.map((game_version, index) => ({
-        version_id: `${pack.pack_id}-${index}`,
-        version: `2.${index}`,
-        loader: pack.loaders[0],
-        game_version,
-      })),
-      source_url: '',
-      donation_url: '',
-    }
-  })
-
-  api.signedIn('GET /cloud-hosts', (_call, user) => {
-    const items = world.cloudHosts.filter((host) => host.owner_user_id === user.id).map(view)
-    return { items, active_count: items.length, limit: LIMIT }
+  api.signedIn('GET /cloud-hosts', (call, user): CloudHostList => {
+    const room = call.query.has('room_id') ? askedRoom(call) : undefined
+    const items = hostsOf(user).map((host) => view(host, room))
+    return { items: items.reverse(), active_count: activeCount(user), limit: LIMIT }
   })
 
   api.signedIn('POST /cloud-hosts', (call, user) => {
-    const mine = world.cloudHosts.filter((host) => host.owner_user_id === user.id)
-    if (mine.length >= LIMIT) refuse(400, 'cloud_host_limit', `最多同时拥有 ${LIMIT} 台云主机`)
+    const room = cloudRoom(call.number('room_id') ?? 0, user)
+    if (activeCount(user) >= LIMIT) refuse(400, 'cloud_host_limit', `最多同时拥有 ${LIMIT} 台云主机`)
+    const group = groupOfVersion(room.game, call.number('egg_type_id'))
+    if (!group) refuse(400, 'invalid_egg_type', '没有这个服务端版本')
+    const pack = call.body.modpack as CloudHostCreateRequest['modpack']
+    const packVersions = pack && modpackDetail(pack.pack_source, pack.pack_id, pack.loader).versions
+    if (packVersions && !packVersions.some(({ version_id }) => version_id === pack.pack_version_id))
+      refuse(400, 'invalid_pack_version', '没有这个整合包版本')
+
     const id = world.nextId()
-    const pack = call.body.modpack as { pack_name?: string } | undefined
     const host: CloudHost = {
       id,
       owner_user_id: user.id,
+      game: room.game,
       status: 'creating',
-      game_title: pack?.pack_name ?? '方块纪元',
-      game_icon_url: partnerPicture('blocks'),
+      game_title: pack?.pack_name || group.title,
+      game_icon_url: group.icon_url,
       created_at: world.clock.iso(),
       failure_reason: '',
       lan_ip: `10.126.126.${(id % 50) + 2}`,
       game_port: 25_565,
     }
     world.cloudHosts.push(host)
-    return view(host)
+    if (room.cloud_host_id === null) bind(room, id)
+    world.life.later(CREATION + SECOND, CREATION + SECOND, () => bind(roomWith(host), id))
+    return view(host, room)
   })
 
-  api.signedIn('POST /cloud-hosts/{id}/retry', (call, user) => {
-    const host = own(call, user)
-    Object.assign(host, { status: 'creating', failure_reason: '', created_at: world.clock.iso() })
-    return view(host)
-  })
+  api.signedIn('POST /cloud-hosts/{id}/retry', (call, user) => view(own(call.id(), user)))
 
-  api.signedIn('POST /cloud-hosts/{id}/open', (call, user) => ({
-    url: `https://${site.cloudPanelHost}/hosts/${own(call, user).id}`,
-  }))
+  api.signedIn('POST /cloud-hosts/{id}/open', (call, user) => {
+    const host = own(call.id(), user)
+    if (host.status !== 'ready') refuse(409, 'cloud_host_not_ready', '云主机还没有就绪')
+    return { url: `https://${site.cloudPanelHost}/hosts/${host.id}` }
+  })
 
   api.signedIn('DELETE /cloud-hosts/{id}', (call, user) => {
-    const host = own(call, user)
+    const host = own(call.id(), user)
+    bind(roomWith(host), null)
     world.cloudHosts.splice(world.cloudHosts.indexOf(host), 1)
   })
 
   api.signedIn('POST /rooms/{id}/cloud-host', (call, user) => {
-    const room = hostedRoom(world, call.id(), user)
-    room.cloud_host_id = call.number('cloud_host_id')
-    pushes.state(room, { cloud_host: cloudReference(world, room) })
+    const room = cloudRoom(call.id(), user)
+    const hostId = call.number('cloud_host_id')
+    if (hostId !== null) {
+      const host = own(hostId, user)
+      if (host.status !== 'ready') refuse(409, 'cloud_host_not_ready', '云主机还没有就绪')
+      if (host.game !== room.game) refuse(400, 'cloud_host_incompatible', '云主机与房间的游戏不匹配')
+      if (roomWith(host) !== room) bind(roomWith(host), null)
+    }
+    bind(room, hostId)
     return { cloud_host: cloudReference(world, room) }
   })
 
-  api.signedIn('GET /rooms/{id}/cloud-host/game-status', (call): CloudGameStatus => {
-    const host = cloudReference(world, findRoom(world, call.id()))
-    if (!host) return { state: 'offline' }
+  api.signedIn('GET /rooms/{id}/cloud-host/game-status', (call, user): CloudGameStatus => {
+    const { room } = seatedRoom(world, call.id(), user)
+    const host = cloudReference(world, room)
+    if (!host) return { state: 'unknown' }
     if (host.status !== 'ready') return { state: 'starting', host_status: 'creating' }
     return {
       state: 'online',
       host_status: 'running',
       mc: {
-        motd: '§6萤火§r 生存服 §a在线',
+        motd: `§6§l${host.game_title}§r\n§a欢迎回来`,
         edition: 'java',
         icon: '',
         delay: 12,
         version: '1.20.1',
-        online: 3,
+        online: room.seats.length,
         max: 20,
       },
     }

@@ -2,15 +2,40 @@ import type { Call } from '../../http/call'
 import { refuse, refuseField } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
+import { gameTags } from '../../world/games'
 import type { User } from '../../world/people'
 import { createRoom, createSeat, type Room } from '../../world/rooms'
 import type { Chat } from '../chat/service'
 import { isMemberAnywhere, membershipState } from '../clubs/access'
 import { isBlockedBetween } from '../social'
+import { cloudGames, MAX_TAGS } from './lists'
 import { findRoom, hostedRoom, memberIds, roomOf, seatOf } from './lookup'
 import type { RoomPushes } from './pushes'
 import { pointsError, roomDetail } from './records'
 import { settleStay } from './settle'
+
+/** What a new room's request must hold beyond its name, game and size. */
+function demandSettings(world: World, call: Call) {
+  const game = call.text('game')
+  if (call.text('mode') === 'cloud') {
+    if (!world.settings.features.cloud_hosts) refuse(403, 'feature_disabled', '云主机暂未开放')
+    if (!cloudGames.includes(game)) refuseField('game', '这个游戏不支持云主机模式')
+  }
+  if (call.text('password').length > 16) refuseField('password', '房间密码最多 16 个字')
+  const tags = call.texts('tags')
+  if (tags.length > MAX_TAGS || tags.some((tag) => !gameTags[game]?.includes(tag)))
+    refuseField('tags', '玩法标签不可用')
+  if ((call.number('min_points') ?? 0) > (call.number('max_points') ?? Infinity))
+    refuseField('min_points', '最低积分不能高于最高积分')
+
+  const [eventId, matchId] = [call.number('event_id'), call.number('match_id')]
+  if (!eventId) return
+  const event = world.events.find(({ id, club_id }) => id === eventId && club_id === call.number('club_id'))
+  if (!event) refuseField('event_id', '这场比赛不能开房')
+  if (event.game !== game) refuseField('game', '游戏要跟随比赛')
+  if (matchId && !world.matches.some(({ id, event_id }) => id === matchId && event_id === eventId))
+    refuseField('match_id', '这一场不属于这场比赛')
+}
 
 /** Opening, entering, leaving and closing rooms. */
 export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomPushes) {
@@ -30,7 +55,9 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     )
     if (room.event_id && registered) return
     const state = room.club_id && membershipState(world, user.id, room.club_id)
-    const member = room.event_id ? false : state ? state === 'active' : isMemberAnywhere(world, user.id)
+    // Members open an event's room too; only its players enter one.
+    const playersOnly = room.event_id && 'seats' in room
+    const member = playersOnly ? false : state ? state === 'active' : isMemberAnywhere(world, user.id)
     if (member && !extra) return
     if (world.isStaff(user.id, room.club_id)) {
       if (confirmed) return
@@ -60,7 +87,7 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     if (error) refuse(400, 'points_out_of_range', error)
     const skipsPassword = isHost || (staff && call.flag('club_staff_confirmed'))
     if (room.password && !skipsPassword && call.text('password') !== room.password) {
-      refuse(400, 'room_password_wrong', call.text('password') ? '房间密码不正确' : '请输入房间密码')
+      refuse(403, 'forbidden', call.text('password') ? '房间密码不正确' : '请输入房间密码')
     }
   }
 
@@ -83,6 +110,7 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     )
     room.closed = { reason, at: world.clock.iso() }
     room.seats = []
+    chat.dropUnread(room.id, people)
     pushes.state(room, { status: 'closed', closed_reason: reason }, people)
   }
 
@@ -90,6 +118,7 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     const left = seatOf(room, userId)
     if (!left) return
     room.seats = room.seats.filter((entry) => entry !== left)
+    chat.dropUnread(room.id, [userId])
     room.departures.push({
       user_id: userId,
       kicked: how.kicked ?? false,
@@ -113,7 +142,8 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     const size = call.number('max_players') ?? 8
     if (!title || title.length > 30) refuseField('title', '房间名要 1 到 30 个字')
     if (!world.games.some((game) => game.code === call.text('game'))) refuseField('game', '请选择游戏')
-    if (size < 2 || size > 128) refuseField('max_players', '人数上限为 2 到 128')
+    if (!Number.isInteger(size) || size < 2 || size > 128) refuseField('max_players', '人数上限为 2 到 128')
+    demandSettings(world, call)
     elsewhere(user)
     const club_id = call.number('club_id')
     const event_id = call.number('event_id')
@@ -134,6 +164,8 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
       force_relay: call.flag('force_relay'),
       mode: call.text('mode') === 'cloud' ? 'cloud' : 'p2p',
     })
+    // A match is played in one room: it moves to the new one.
+    for (const other of world.rooms.values()) if (other.match_id === room.match_id) other.match_id = null
     world.rooms.set(room.id, room)
     seat(room, user)
     return roomDetail(world, room, user)

@@ -18,7 +18,9 @@ import { findRoom, hostedRoom, seatOf } from './lookup'
 import type { RoomPushes } from './pushes'
 import { roomSummary } from './records'
 
-const MAX_TAGS = 4
+export const MAX_TAGS = 4
+/** The games for which a server can be rented. */
+export const cloudGames = ['方块纪元']
 
 /** The lobby and everything else that finds a room. */
 export function roomListRoutes(world: World, api: Routes, pushes: RoomPushes) {
@@ -83,8 +85,9 @@ export function roomListRoutes(world: World, api: Routes, pushes: RoomPushes) {
 
   api.signedIn('GET /rooms/by-code/{code}', (call) => {
     const code = call.param('code').toUpperCase()
-    const room = open().find((entry) => entry.code === code)
-    return room ? { id: room.id } : refuse(404, 'room_not_found', '没有这个房间号，房间可能已经解散')
+    // A dismissed room keeps its code: an old invitation then says what became of it.
+    const room = [...world.rooms.values()].findLast((entry) => entry.code === code)
+    return room ? { id: room.id } : refuse(404, 'room_not_found', '没有这个房间号')
   })
 
   api.signedIn('GET /rooms/{id}/invite-preview', (call, user) =>
@@ -129,8 +132,10 @@ export function roomListRoutes(world: World, api: Routes, pushes: RoomPushes) {
     )
   })
 
-  api.signedIn('GET /room-games', () => ({
-    items: world.games.map(({ code, name, logo_url }) => ({ code, name, logo_url })),
+  api.signedIn('GET /room-games', (call) => ({
+    items: world.games
+      .filter(({ code }) => call.query.get('mode') !== 'cloud' || cloudGames.includes(code))
+      .map(({ code, name, logo_url }) => ({ code, name, logo_url })),
   }))
 
   api.signedIn('GET /game-tags', (call) => ({

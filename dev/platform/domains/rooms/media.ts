@@ -1,44 +1,62 @@
 import type { LuckyBagClaimResult, LuckyBagStatus } from '@vostrala/api/records/rooms'
 import type { MatchMediaStart, MatchMediaStatus, RoomMediaAvailability } from '@vostrala/api/records/voice'
+import { signGrant, type MediaServer } from '../../../media'
 import { refuse } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
-import { SECOND } from '../../world/clock'
-import { findRoom, seatedRoom } from './lookup'
-import { mediaToken, mediaUrl } from './voice'
+import type { User } from '../../world/people'
+import { findRoom, roomOf, seatedRoom, seatOf } from './lookup'
+import { mediaGrant, mediaIdentity, mediaUrl } from './media-server'
 
-/** How long the recorder takes from the first picture to a running recording. */
-const START_UP = 4 * SECOND
+interface Publisher {
+  userId: number
+  channel: string
+  stopped: boolean
+}
 
 /** Recordings of matches, and the lucky bags that clubs hand out in rooms. */
-export function roomMediaRoutes(world: World, api: Routes) {
-  const publishers = new Map<number, { startedAt: number; stopped: boolean }>()
+export function roomMediaRoutes(world: World, api: Routes, media: MediaServer) {
+  const publishers = new Map<number, Publisher>()
   const claims = new Map<string, LuckyBagStatus['claim']>()
 
-  api.signedIn('GET /rooms/{id}/media', (call): RoomMediaAvailability => {
+  const openMatch = (id: number | null) =>
+    world.matches.find((match) => match.id === id && match.status !== 'finished')
+
+  function ownPublisher(id: number, user: User): Publisher {
+    const publisher = publishers.get(id)
+    return publisher?.userId === user.id ? publisher : refuse(404, 'publisher_not_found', '录像不存在')
+  }
+
+  const picturesArrive = ({ userId, channel }: Publisher) =>
+    media
+      .members()
+      .filter((member) => member.identity === mediaIdentity(userId) && member.channel === channel)
+      .some(({ tracks }) => tracks.some(({ kind, packets }) => kind === 'video' && packets > 0))
+
+  api.signedIn('GET /rooms/{id}/media', (call, user): RoomMediaAvailability => {
     const room = findRoom(world, call.id())
-    const match = world.matches.find((entry) => entry.id === room.match_id && entry.status !== 'finished')
+    const match = seatOf(room, user.id) && openMatch(room.match_id)
     return { available: !!match, match_id: match?.id }
   })
 
   api.signedIn('POST /matches/{id}/media/start', (call, user): MatchMediaStart => {
-    if (!world.matches.some((match) => match.id === call.id())) refuse(404, 'match_not_found', '比赛不存在')
+    if (!openMatch(call.id())) refuse(404, 'match_not_found', '比赛不存在或已结束')
+    if (roomOf(world, user.id)?.match_id !== call.id()) refuse(403, 'not_in_room', '你不在这场比赛的房间里')
     const publisher_id = world.nextId()
-    publishers.set(publisher_id, { startedAt: world.clock.now(), stopped: false })
-    const grant = { url: mediaUrl(call), token: mediaToken(world, user, `match-${call.id()}`, true) }
-    return { publisher_id, grant }
+    const channel = `match-${call.id()}`
+    publishers.set(publisher_id, { userId: user.id, channel, stopped: false })
+    const token = signGrant(mediaGrant(user, channel, true), world.clock.now())
+    return { publisher_id, grant: { url: mediaUrl(call), token } }
   })
 
-  const publisher = (id: number) => publishers.get(id) ?? refuse(404, 'publisher_not_found', '录像已结束')
-
-  api.signedIn('GET /media/publishers/{id}/status', (call): MatchMediaStatus => {
-    const { startedAt, stopped } = publisher(call.id())
-    const recording = world.clock.now() - startedAt > START_UP
-    return { recording_status: stopped ? 'ready' : recording ? 'recording' : 'starting' }
+  api.signedIn('GET /media/publishers/{id}/status', (call, user): MatchMediaStatus => {
+    const publisher = ownPublisher(call.id(), user)
+    if (publisher.stopped) return { recording_status: 'ready' }
+    return { recording_status: picturesArrive(publisher) ? 'recording' : 'starting' }
   })
 
-  api.signedIn('POST /media/publishers/{id}/stop', (call) => {
-    publisher(call.id()).stopped = true
+  api.signedIn('POST /media/publishers/{id}/stop', (call, user) => {
+    ownPublisher(call.id(), user).stopped = true
     return {}
   })
 

@@ -6,7 +6,7 @@ import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
 import { MINUTE } from '../../world/clock'
 import type { User } from '../../world/people'
-import type { Room, Seat } from '../../world/rooms'
+import { simulatedQuality, type Room, type Seat } from '../../world/rooms'
 import { teammateOf, type NetworkPeer } from '../../world/teammates'
 import { findRoom, memberIds, seatedRoom, seatOf } from './lookup'
 import type { RoomPushes } from './pushes'
@@ -18,6 +18,9 @@ const BACKENDS = ['zivevu', 'mock']
 export const TEST_PEER = '10.126.127.1'
 const LEASE_LIFE = 10 * MINUTE
 const MOST_EVENTS = 50
+const QUALITY_PUSH_MS = 5000
+/** How far the server is from somebody who is alone in a room. */
+const NODE_LATENCY_MS = 12
 
 function ladder(forced: boolean): LadderRung[] {
   const relays: LadderRung[] = [
@@ -68,25 +71,14 @@ const qualityRows = (room: Room): NetQualityRows => ({
   })),
 })
 
-/** The page lists its peers as [name, latency, loss, link]; the mean stands for this member's link. */
-function measure(peers: unknown): Seat['quality'] {
-  const rows = Array.isArray(peers) ? (peers as unknown[][]) : []
-  const numbers = (at: number) => rows.map((row) => row[at]).filter((value) => typeof value === 'number')
-  const delays = numbers(1)
-  if (!delays.length) return { measuring: true, grade: 0 }
-  const rtt = Math.round(delays.reduce((sum, value) => sum + value, 0) / delays.length)
-  const loss = Math.max(...numbers(2), 0)
-  const grade = rtt > 150 || loss > 3 ? 1 : rtt > 60 || loss > 0.5 ? 2 : 3
-  const limits = grade === 3 ? [] : [loss > 0.5 ? 'loss' : 'rtt']
-  return {
-    rtt_ms: rtt,
-    jitter_ms: Math.round(rtt / 10),
-    loss_pct: loss,
-    grade,
-    node_grade: 3,
-    measuring: false,
-    limited_by: limits,
-  }
+/** No probe is answered on one machine, so the best of the listed [name, latency, loss, link] stands for the link. */
+function measure(peers: unknown[][]): Seat['quality'] {
+  if (peers.length === 0) return simulatedQuality(NODE_LATENCY_MS, 0)
+  const least = (at: number) =>
+    Math.min(...peers.map((row) => row[at]).filter((value) => typeof value === 'number'))
+  const [rtt, loss] = [least(1), least(2)]
+  if (rtt === Infinity) return { measuring: true, grade: 0 }
+  return simulatedQuality(Math.round(rtt), loss === Infinity ? 0 : loss)
 }
 
 function isTraceEvent(event: unknown): boolean {
@@ -143,14 +135,24 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
 
   api.signedIn('POST /rooms/{id}/net/quality', (call, user) => {
     const { room, seat } = seatedRoom(world, call.id(), user)
-    seat.quality = measure(call.body.peers)
-    const quality = qualityRows(room)
-    const others = memberIds(room).filter((id) => id !== user.id)
-    world.hub.push(others, { type: 'push.room.netq', room_id: room.id, quality })
-    return quality
+    const { v, peers } = call.body
+    if (v !== 1 || !Array.isArray(peers) || !peers.every(Array.isArray))
+      return refuseField('peers', '质量上报不合法')
+    seat.quality = measure(peers)
+    return qualityRows(room)
   })
 
+  const qualityPushes = setInterval(() => {
+    for (const room of world.rooms.values())
+      world.hub.push(memberIds(room), {
+        type: 'push.room.netq',
+        room_id: room.id,
+        quality: qualityRows(room),
+      })
+  }, QUALITY_PUSH_MS).unref()
+
   return {
+    stop: () => clearInterval(qualityPushes),
     /** The people of ours whom a net core with this lease's config would find. */
     peers({ network_name }: RoomNetLease['config']): NetworkPeer[] {
       const name = String(network_name)
@@ -158,10 +160,10 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
         return [{ virtualIp: TEST_PEER, nickname: '测试节点', latencyMs: 21, lossPct: 0, link: 'p2p' }]
       }
       const room = world.rooms.get(Number(name.replace('room-', '')))
-      return (room?.seats ?? []).flatMap(({ user_id }) => {
+      return (room?.seats ?? []).flatMap(({ user_id, link: changed }) => {
         const teammate = teammateOf(user_id)
         if (!teammate) return []
-        const { virtualIp, latencyMs, lossPct, link } = teammate
+        const { virtualIp, latencyMs, lossPct, link } = { ...teammate, ...changed }
         return [{ virtualIp, latencyMs, lossPct, link, nickname: world.user(user_id)?.nickname ?? '' }]
       })
     },

@@ -69,9 +69,12 @@ function commonFields(world: World, room: Room, viewer: User) {
 /** A room as lists and invitations show it. */
 export function roomSummary(world: World, room: Room, viewer: User): RoomSummary {
   const host = world.user(room.host_user_id)
+  const title = host && titleFields(world, host, room.game)
   return {
     ...commonFields(world, room, viewer),
-    host_medal_name: host ? titleFields(world, host, room.game).medal_name : '',
+    host_medal_name: title?.medal_name ?? '',
+    // No screen reads these from the room, but the people directory does: without them the host's title turns grey.
+    ...Object.fromEntries(Object.entries(title ?? {}).map(([field, value]) => [`host_${field}`, value])),
     host_game_exp: gameExp(host, room.game),
     total_exp: room.seats.reduce((sum, seat) => sum + gameExp(world.user(seat.user_id), room.game), 0),
   }

@@ -1,41 +1,14 @@
-import { createHmac } from 'node:crypto'
 import type { RoomTeamsSnapshot, VoiceParticipantState, VoiceToken } from '@vostrala/api/records/voice'
+import { signGrant, type MediaServer } from '../../../media'
 import type { Call } from '../../http/call'
 import { refuse } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
-import { HOUR } from '../../world/clock'
 import type { User } from '../../world/people'
 import type { Room, Seat } from '../../world/rooms'
 import { hostedRoom, memberIds, seatedRoom, seatOf } from './lookup'
+import { canSpeak, mediaGrant, mediaUrl, voiceChannel } from './media-server'
 import { teamsSnapshot, type RoomPushes } from './pushes'
-
-/** The key pair with which a LiveKit server starts in its development mode. */
-const MEDIA_KEY = { id: 'devkey', secret: 'secret' }
-
-/** A LiveKit access token: a JWT whose grants name the media room. */
-export function mediaToken(world: World, user: User, room: string, canPublish: boolean): string {
-  const now = Math.floor(world.clock.now() / 1_000)
-  const encode = (part: unknown) => Buffer.from(JSON.stringify(part)).toString('base64url')
-  const claims = {
-    iss: MEDIA_KEY.id,
-    sub: `u-${user.id}`,
-    name: user.nickname,
-    nbf: now - 60,
-    exp: now + (6 * HOUR) / 1_000,
-    video: { room, roomJoin: true, canPublish, canSubscribe: true },
-  }
-  const content = `${encode({ alg: 'HS256', typ: 'JWT' })}.${encode(claims)}`
-  return `${content}.${createHmac('sha256', MEDIA_KEY.secret).update(content).digest('base64url')}`
-}
-
-/** The page may reach no other origin, so the media service answers below this one. */
-export const mediaUrl = (call: Call) => `${call.origin.replace(/^http/, 'ws')}/livekit`
-
-function canSpeak(room: Room, seat: Seat): boolean {
-  const byPolicy = !room.voice_mute_all || room.voice_allow_unmute || seat.user_id === room.host_user_id
-  return byPolicy && !seat.voice_muted
-}
 
 const voiceState = ({ user_id, voice, team_id, team_revision }: Seat): VoiceParticipantState => ({
   user_id,
@@ -45,10 +18,11 @@ const voiceState = ({ user_id, voice, team_id, team_revision }: Seat): VoicePart
   channel_revision: team_revision,
 })
 
-export function createVoice(world: World, api: Routes, pushes: RoomPushes) {
+export function createVoice(world: World, api: Routes, pushes: RoomPushes, media: MediaServer) {
   const { hub } = world
 
   function tellPermission(room: Room, seat: Seat) {
+    media.review()
     hub.push(seat.user_id, {
       type: 'push.voice.permission',
       room_id: room.id,
@@ -61,7 +35,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes) {
     const can_publish = canSpeak(room, seat)
     return {
       url: mediaUrl(call),
-      token: mediaToken(world, user, `room-${room.id}-${seat.team_id}`, can_publish),
+      token: signGrant(mediaGrant(user, voiceChannel(room, seat), can_publish), world.clock.now()),
       ice_servers: [],
       channel_id: seat.team_id,
       channel_revision: seat.team_revision,
@@ -103,6 +77,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes) {
     const from_team_id = seat.team_id
     seat.team_id = teamId(room)
     seat.team_revision = ++room.teams_revision
+    seat.voice = null
     const inUse = new Set(room.seats.map((entry) => entry.team_id))
     room.teams = room.teams.filter((team) => inUse.has(team.id))
     const snapshot: RoomTeamsSnapshot = {
@@ -138,6 +113,8 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes) {
       const room = world.rooms.get(Number(state.room_id))
       const seat = room && seatOf(room, user.id)
       if (!room || !seat) return
+      // Made for a membership that has ended since; the client sends another from its new channel.
+      if (state.channel_id !== seat.team_id || state.channel_revision !== seat.team_revision) return
       seat.voice = state.left === true ? null : { mic: state.mic === true, deaf: state.deaf === true }
       hub.push(memberIds(room), {
         type: 'push.voice_state',

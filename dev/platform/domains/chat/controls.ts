@@ -1,0 +1,93 @@
+import { randomUUID } from 'node:crypto'
+import type { World } from '../../world'
+import { createMessage, type Message } from '../../world/threads'
+import type { Verdict } from './pictures'
+import { readOutgoing } from './routes'
+import type { Chat, Outgoing } from './service'
+import { participants, threadFor } from './threads'
+
+export interface ToolStep {
+  id: string
+  tool?: string
+  label: string
+  done_label?: string
+  state: 'running' | 'done' | 'error'
+}
+
+export type ChatControls = ReturnType<typeof createChatControls>
+
+/** What people without a client, and the AI steward, do in conversations. */
+export function createChatControls(world: World, chat: Chat) {
+  function person(userId: number) {
+    const user = world.user(userId)
+    if (!user) throw new Error(`no user ${userId}`)
+    return user
+  }
+
+  function thread(id: number) {
+    const found = world.threads.get(id)
+    if (!found) throw new Error(`no conversation ${id}`)
+    return found
+  }
+
+  const pushTyping = (id: number, state: { active: boolean; tool_step?: ToolStep }) =>
+    world.hub.push(participants(world, thread(id)), {
+      type: 'push.steward.typing',
+      conversation_id: id,
+      ...state,
+    })
+
+  return {
+    // The id of a conversation; it begins if there is none yet.
+    direct: (userId: number, peerId: number) => chat.directThread(person(userId), peerId).id,
+    ofRoom: (roomId: number) => chat.roomThread(roomId).id,
+    ofClub: (clubId: number) => threadFor(world, 'club', { club_id: clubId }).id,
+    ofService: (clubId: number, memberId: number) =>
+      threadFor(world, 'club_service', { club_id: clubId, member_user_id: memberId }).id,
+
+    messages: (id: number): readonly Message[] => thread(id).messages,
+    /** The conversation as the user's list shows it. */
+    row: (id: number, userId: number) => chat.view(thread(id), person(userId)),
+
+    /** Sends as a client does, and is refused as a client is. A text mentions whom its tokens name. */
+    say(userId: number, id: number, content: string | Partial<Outgoing>) {
+      const part = typeof content === 'string' ? { body: content } : content
+      const mentions = [...(part.body ?? '').matchAll(/<@(\d+)>/g)].map(([, called]) => Number(called))
+      return chat.send(person(userId), id, readOutgoing({ client_msg_id: randomUUID(), mentions, ...part }))
+    },
+    type: (userId: number, id: number) => chat.typing(person(userId), id),
+    read: (userId: number, id: number, seq = Infinity) => chat.read(person(userId), id, seq),
+    revoke: (userId: number, messageId: number) => chat.revoke(person(userId), messageId),
+    /** A message of any kind, past all rules. */
+    post: (id: number, part: Partial<Message>) => chat.post(thread(id), part),
+
+    /** Adds so many texts, "第 <seq> 条", that no client hears of: history, or what was said while one slept. */
+    fill(id: number, count: number, senderId: number) {
+      const filled = thread(id)
+      for (let added = 0; added < count; added++) {
+        const message = createMessage(world.clock, filled, world.nextId(), { sender_user_id: senderId })
+        filled.messages.push({ ...message, body: `第 ${message.seq} 条` })
+      }
+      chat.touch(filled)
+    },
+
+    /** The user's next sends are stored, but their connection breaks before they hear of it. */
+    loseAnswers: (userId: number, times = 1) => void chat.answersToLose.set(userId, times),
+    /** How the processing of the next picture ends. */
+    judgeNextPicture: (verdict: Verdict) => void chat.pictures.verdicts.push(verdict),
+
+    steward: {
+      type: (id: number, step?: ToolStep) => pushTyping(id, { active: true, tool_step: step }),
+      stopTyping: (id: number) => pushTyping(id, { active: false }),
+      /** `{ network_repair: 'auth' }` as the payload makes it a repair card. */
+      say: (id: number, body: string, payload: Record<string, unknown> = {}) =>
+        chat.post(thread(id), { sender_is_steward: true, body, payload }),
+      /** Asks the member's client to look at its network. */
+      inspect: (id: number) =>
+        world.hub.push(thread(id).member_user_id, {
+          type: 'push.repair.inspect_request',
+          conversation_id: id,
+        }),
+    },
+  }
+}

@@ -1,0 +1,38 @@
+/** The timers of everything that teammates do by themselves. On a platform that isn't lively none of them starts. */
+export function createLife(lively: boolean, log: (line: string) => void) {
+  const timers = new Set<NodeJS.Timeout>()
+  let running = lively
+
+  /** Acts once, somewhere between the two times. What it wanted to act on may be gone by then. */
+  function later(leastMs: number, mostMs: number, act: () => void) {
+    if (!running) return
+    const timer = setTimeout(
+      () => {
+        timers.delete(timer)
+        try {
+          act()
+        } catch (error) {
+          log(`a teammate gave up: ${error instanceof Error ? error.message : error}`)
+        }
+      },
+      leastMs + Math.random() * (mostMs - leastMs),
+    ).unref()
+    timers.add(timer)
+  }
+
+  function nowAndThen(leastMs: number, mostMs: number, act: () => void) {
+    later(leastMs, mostMs, () => {
+      nowAndThen(leastMs, mostMs, act)
+      act()
+    })
+  }
+
+  return {
+    later,
+    nowAndThen,
+    stop() {
+      running = false
+      for (const timer of timers) clearTimeout(timer)
+    },
+  }
+}
