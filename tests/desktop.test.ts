@@ -204,7 +204,7 @@ test('the checkout stays with the payment provider and returns as a link', async
     window.open('https://elsewhere.test/')
     location.href = 'https://elsewhere.test/'
   })
-  await checkout.getByRole('button', { name: '付款' }).click()
+  await checkout.getByRole('button', { name: '付款并返回' }).click()
   await page.waitForURL(`**#/payment/result/${order.number}`)
   await soon(async () => expect(await client.desktop.windows()).toHaveLength(1))
   expect(await client.desktop.opened()).toEqual(opened)

@@ -9,7 +9,7 @@ import { listFeaturedEvents } from '../core/api/events'
 import { featureAllowsPath, fetchResource } from '../core/data'
 import { addBreadcrumb } from '../core/errors'
 import { ensureSession, useSession } from '../core/session'
-import { gateRoomEntry } from '../rooms'
+import { abandonRoomEntry, gateRoomEntry } from '../rooms'
 import { useActiveRoom } from '../seat'
 
 /** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
@@ -46,6 +46,7 @@ export function installGuards(router: Router): void {
     to: RouteLocationNormalized,
     from: RouteLocationNormalized,
   ): Promise<RouteLocationRaw | boolean> {
+    if (to.name !== 'room') abandonRoomEntry()
     if (!featureAllowsPath(to.path)) return '/'
     await ensureSession()
     const user = currentUser.value
@@ -66,6 +67,9 @@ export function installGuards(router: Router): void {
     if (to.name === 'room' && !(from.name === 'room' && from.params.id === to.params.id)) {
       // A refusal keeps the user on their page. At the start there is none, and the window would stay empty.
       if (!(await enterRoom(to))) return from.matched.length > 0 ? false : '/'
+      // The gate sold a membership and took the seat, but the checkout's return has overtaken this navigation.
+      const shown = router.currentRoute.value
+      if (shown !== from && shown.name === 'payment-result') void router.replace(to.fullPath)
     }
     if (to.name === 'events' && !(await hasFeaturedEvents())) return '/clubs'
     return to.name === 'login' ? '/events' : true

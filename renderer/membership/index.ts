@@ -1,1 +1,27 @@
-export const PaymentResultView = () => import('./PaymentResultView.vue')
+// The routes import this file. Its package.json lets the bundler keep what they don't use out of the first script.
+import { defineAsyncComponent } from 'vue'
+
+export {
+  beginGiftCodeRedemption,
+  clearPendingGiftCodeRedemption,
+  pendingGiftCodeRedemption,
+  type GiftCodeRedemptionTarget,
+} from './gifts/pending-redemption'
+export { useSandlotAccess, type SandlotAccess } from './lobby/sandlot-access'
+export type { InlinePaymentOptions, PaymentPaid } from './payment/payment-props'
+export { useTicketRedemption, type TicketRedemptionResult } from './tickets/ticket-redemption'
+export { default as TicketOffer } from './tickets/TicketOffer.vue'
+
+export const PaymentResultView = () => import('./payment/PaymentResultView.vue')
+
+export const PaymentDialog = defineAsyncComponent(() => import('./payment/PaymentDialog.vue'))
+export const SandlotMembershipPanel = defineAsyncComponent(() => import('./lobby/SandlotMembershipPanel.vue'))
+export const TicketAccount = defineAsyncComponent(() => import('./tickets/TicketAccount.vue'))
+export const TicketRedemptionDialog = defineAsyncComponent(
+  () => import('./tickets/TicketRedemptionDialog.vue'),
+)
+export const MembershipRechargeFlow = defineAsyncComponent(
+  () => import('./recharge/MembershipRechargeFlow.vue'),
+)
+export const GiftCodesDialog = defineAsyncComponent(() => import('./gifts/GiftCodesDialog.vue'))
+export const GiftCodeUseDialog = defineAsyncComponent(() => import('./gifts/GiftCodeUseDialog.vue'))

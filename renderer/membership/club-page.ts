@@ -1,0 +1,16 @@
+import type { Router } from 'vue-router'
+
+export function isAtClub(router: Router, clubId: number): boolean {
+  const { name, query } = router.currentRoute.value
+  return name === 'clubs' && query.club === String(clubId)
+}
+
+/** Whether the club's page shows afterwards: a guard may refuse the navigation or lead elsewhere. */
+export async function goToClub(router: Router, clubId: number): Promise<boolean> {
+  try {
+    if (!isAtClub(router, clubId)) await router.push({ name: 'clubs', query: { club: String(clubId) } })
+    return isAtClub(router, clubId)
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,71 @@
+import type { GiftCode, GiftCodeBatch } from '@vostrala/api/records/commerce'
+import { computed, reactive, ref, shallowRef } from 'vue'
+import { api } from '../../core/api'
+import { failureText } from '../../ui'
+import { findGiftCodeBatch } from './gift-codes'
+
+const FAILED = '加载失败，请重试'
+
+export interface OpenBatch {
+  batch: GiftCodeBatch
+  /** None while they load, and when that failed. */
+  codes?: GiftCode[]
+  error?: string
+}
+
+/** The user's purchases of codes, and the one that is open; that of `orderNo` opens by itself. */
+export function useGiftBatches(orderNo?: string) {
+  const batches = shallowRef<GiftCodeBatch[]>([])
+  const total = ref(0)
+  const loading = ref(false)
+  const error = ref('')
+  const open = shallowRef<OpenBatch | null>(null)
+  let page = 0
+
+  const hasMore = computed(() => batches.value.length < total.value)
+
+  async function whileLoading<T>(work: () => Promise<T>): Promise<T | undefined> {
+    if (loading.value) return
+    loading.value = true
+    error.value = ''
+    try {
+      return await work()
+    } catch (failure) {
+      error.value = failureText(failure, FAILED)
+    } finally {
+      loading.value = false
+    }
+  }
+
+  const loadMoreBatches = () =>
+    whileLoading(async () => {
+      const reply = await api.listMyGiftCodes(page + 1)
+      // A purchase since the last page has moved every batch down by one.
+      const fresh = reply.items.filter(({ id }) => !batches.value.some((held) => held.id === id))
+      batches.value = [...batches.value, ...fresh]
+      total.value = reply.total
+      page = reply.page
+    })
+
+  async function openBatch(batch: GiftCodeBatch) {
+    const waiting = { batch }
+    open.value = waiting
+    const outcome = await api.getGiftCode(batch.id).then(
+      ({ codes }) => ({ codes: codes ?? [] }),
+      (failure: unknown) => ({ error: failureText(failure, FAILED) }),
+    )
+    if (open.value === waiting) open.value = { batch, ...outcome }
+  }
+
+  async function start() {
+    await loadMoreBatches()
+    if (!orderNo) return
+    let batch = batches.value.find(({ order_no }) => order_no === orderNo)
+    if (!batch && hasMore.value) batch = await whileLoading(() => findGiftCodeBatch(orderNo, page + 1))
+    if (batch && !open.value) await openBatch(batch)
+  }
+  void start()
+
+  const backToList = () => void (open.value = null)
+  return reactive({ batches, hasMore, loading, error, open, loadMoreBatches, openBatch, backToList })
+}

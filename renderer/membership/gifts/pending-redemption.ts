@@ -1,0 +1,36 @@
+import { shallowRef } from 'vue'
+import type { Router } from 'vue-router'
+import { accountEpoch, onAccountReset } from '../../core/data'
+import { goToClub, isAtClub } from '../club-page'
+
+export interface GiftCodeRedemptionTarget {
+  clubId: number
+  code: string
+}
+
+/** A code that waits for its club's page to take it. Here and not in the address, which is logged. */
+export const pendingGiftCodeRedemption = shallowRef<GiftCodeRedemptionTarget | null>(null)
+
+let removeHook: (() => void) | undefined
+
+export function clearPendingGiftCodeRedemption(): void {
+  removeHook?.()
+  removeHook = undefined
+  pendingGiftCodeRedemption.value = null
+}
+onAccountReset(clearPendingGiftCodeRedemption)
+
+/** Opens the club's page and leaves the code there, for as long as the user stays. */
+export async function beginGiftCodeRedemption(
+  router: Router,
+  target: GiftCodeRedemptionTarget,
+): Promise<void> {
+  const epoch = accountEpoch.value
+  const arrived = await goToClub(router, target.clubId)
+  if (!arrived || epoch !== accountEpoch.value) throw new Error('未能打开目标俱乐部，请重试')
+  clearPendingGiftCodeRedemption()
+  removeHook = router.afterEach((_to, _from, failure) => {
+    if (!failure && !isAtClub(router, target.clubId)) clearPendingGiftCodeRedemption()
+  })
+  pendingGiftCodeRedemption.value = target
+}

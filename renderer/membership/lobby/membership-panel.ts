@@ -1,0 +1,49 @@
+import { computed, reactive, ref, watch } from 'vue'
+import { api } from '../../core/api'
+import { CHECKOUT_LIMIT_MS } from '../../core/api/families'
+import { useAlive } from '../alive'
+import { useTicketRedemption } from '../tickets/ticket-redemption'
+import type { SandlotAccess } from './sandlot-access'
+
+export function useMembershipPanel(
+  access: () => SandlotAccess,
+  on: { activated: () => void; busy: (busy: boolean) => void },
+) {
+  const alive = useAlive()
+  const clubId = ref(access().preferredClubId)
+  const paymentBusy = ref(false)
+  /** A membership was obtained here; whether the account shows it yet is another matter. */
+  const activated = ref(false)
+  const syncing = ref(false)
+
+  const tickets = useTicketRedemption(() => clubId.value, 1, {
+    redeemed: () => void syncEligibility(),
+    blocked: () => paymentBusy.value || activated.value,
+  })
+
+  const busy = computed(() => syncing.value || (!activated.value && (paymentBusy.value || tickets.busy)))
+  // At once: the owner drops the panel as soon as the gate is open, unless it knows that the panel is at work.
+  watch(busy, (now) => on.busy(now), { flush: 'sync' })
+
+  watch([() => access().eligibleClubs, () => access().preferredClubId, busy], ([clubs, preferred]) => {
+    if (!busy.value && !clubs.some((club) => club.id === clubId.value)) clubId.value = preferred
+  })
+
+  async function syncEligibility() {
+    if (!alive() || syncing.value) return
+    syncing.value = true
+    activated.value = true
+    if (!access().canCreateNow()) {
+      const limit = new Promise((resolve) => setTimeout(resolve, CHECKOUT_LIMIT_MS))
+      await Promise.allSettled([
+        api.refreshMeAfterPurchase(),
+        Promise.race([access().catalog.refetch(), limit]),
+      ])
+      if (!alive()) return
+    }
+    if (access().canCreateNow()) on.activated()
+    syncing.value = false
+  }
+
+  return reactive({ clubId, paymentBusy, activated, syncing, busy, tickets, syncEligibility })
+}

@@ -1,0 +1,204 @@
+import type { Order, OrderCreated, PaymentMethod } from '@vostrala/api/records/commerce'
+import { onScopeDispose, reactive, ref, type Ref } from 'vue'
+import { api, invalidateResources } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import { useAccount } from '../../core/data'
+import { failureText } from '../../ui'
+import { useAlive } from '../alive'
+import { myMembership } from '../my-membership'
+import { useOrderPoll } from './order-poll'
+import { pricedClubId, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
+import type { Quote } from './quote'
+
+/*
+ * quote   → paying   the user orders
+ * paying  → waiting  the order exists                 → quote  it was refused
+ * waiting → done     it is paid and `/me` was asked   → quote  it failed, was closed, or was abandoned in place
+ */
+
+interface PayPath {
+  hint: string
+  testMode?: boolean
+  checkoutUrl?: string
+  qrText?: string
+}
+
+interface MembershipSnapshot {
+  clubId: number
+  userId?: number
+  accessUntil?: string | null
+}
+
+const scanners: Record<string, string> = { alipay: '支付宝', wechat: '微信' }
+
+function payPath(method: PaymentMethod, pay: OrderCreated['pay'] | undefined): PayPath {
+  // An address or a code that comes with a test order could take real money.
+  if (method.test_mode === true)
+    return { testMode: true, hint: '这是测试支付，不会扣款。确认后会实际发放本环境的购买权益' }
+  if (pay?.redirect_url) return { checkoutUrl: pay.redirect_url, hint: '请在支付宝收银台窗口完成支付' }
+  if (pay?.qr_code)
+    return { qrText: pay.qr_code, hint: `请使用${scanners[method.gateway] ?? '手机'}扫码完成支付` }
+  return { hint: '正在等待支付结果' }
+}
+
+const takeSnapshot = (clubId: number): MembershipSnapshot => ({
+  clubId,
+  userId: useAccount().currentUser?.id,
+  accessUntil: myMembership(clubId)?.access_until,
+})
+
+/** The membership's new end, unless `/me` still shows the old one. */
+function extendedUntil(before: MembershipSnapshot, clubId: number | null): string | undefined {
+  const now = takeSnapshot(before.clubId)
+  if (clubId !== before.clubId || now.userId !== before.userId || !now.accessUntil) return
+  if (!before.accessUntil || Date.parse(now.accessUntil) > Date.parse(before.accessUntil))
+    return now.accessUntil
+}
+
+/** One order at a time, from its creation to its end. */
+export function useCheckout(
+  props: PaymentProps,
+  stage: Ref<PaymentStage>,
+  quote: Quote,
+  on: { paid: (paid?: PaymentPaid) => void; close: () => void },
+) {
+  const alive = useAlive()
+  const error = ref('')
+  const orderNo = ref('')
+  const path = ref<PayPath | null>(null)
+  const testConfirmed = ref(false)
+  /** What is being done with the waiting order; each excludes the others. */
+  const work = ref<'simulating' | 'settling' | 'abandoning' | null>(null)
+  const poll = useOrderPoll(() => work.value === 'abandoning')
+
+  const idle = () => stage.value === 'waiting' && !work.value
+  const stillWaitsFor = (number: string) =>
+    alive() && stage.value === 'waiting' && orderNo.value === number && work.value !== 'settling'
+
+  async function placeOrder() {
+    const { method, quantity } = quote
+    const clubId = pricedClubId(props)
+    const snapshot = clubId ? takeSnapshot(clubId) : undefined
+    error.value = ''
+    stage.value = 'paying'
+    try {
+      if (!method) throw new Error('请选择支付方式')
+      const { order, pay } = await api.createOrder({
+        kind: props.kind,
+        club_id: clubId,
+        quantity,
+        gateway: method.gateway,
+        account_code: method.code,
+      })
+      if (!alive()) return
+      orderNo.value = order.order_no
+      path.value = payPath(method, pay)
+    } catch (failure) {
+      return backToQuote(failureText(failure, '下单失败'))
+    }
+    stage.value = 'waiting'
+    poll.start(orderNo.value, (reply) => {
+      const { status } = reply.order
+      if (status === 'paid') void settle(reply, snapshot)
+      else if (status === 'failed' || status === 'closed') backToQuote('这笔支付没有完成，可以重新下单')
+    })
+    await reopenCheckout()
+  }
+
+  async function reopenCheckout() {
+    const [number, url] = [orderNo.value, path.value?.checkoutUrl]
+    if (!url) return
+    error.value = ''
+    try {
+      await bridge().app.openPaymentWindow(number, url)
+    } catch (failure) {
+      if (stillWaitsFor(number)) error.value = failureText(failure, '收银台打开失败，请重试')
+    }
+  }
+
+  function closeCheckoutWindow() {
+    if (!path.value?.checkoutUrl) return
+    bridge()
+      .app.closePaymentWindow(orderNo.value)
+      .catch(() => {})
+  }
+
+  function stopWaiting() {
+    poll.stop()
+    closeCheckoutWindow()
+  }
+
+  function backToQuote(message: string) {
+    stopWaiting()
+    path.value = null
+    orderNo.value = ''
+    testConfirmed.value = false
+    work.value = null
+    error.value = message
+    stage.value = 'quote'
+  }
+
+  async function settle({ ticket_balance }: Order, snapshot?: MembershipSnapshot) {
+    work.value = 'settling'
+    error.value = ''
+    stopWaiting()
+    quote.ticketBalance = ticket_balance ?? quote.ticketBalance
+    if (props.kind === 'ticket') invalidateResources(['ticket-status', 'ticket-ledger', 'ticket-batches'])
+    const refreshed = await api.refreshMeAfterPurchase()
+    if (!alive()) return
+    stage.value = 'done'
+    work.value = null
+    if (props.kind !== 'membership') return on.paid()
+    const accessUntil = refreshed && snapshot && extendedUntil(snapshot, pricedClubId(props))
+    on.paid({ method: 'payment', ...(accessUntil && { accessUntil }) })
+  }
+
+  async function confirmTestPayment() {
+    if (!idle() || testConfirmed.value) return
+    const number = orderNo.value
+    work.value = 'simulating'
+    error.value = ''
+    const failure = await api.simulatePayment(number).then(
+      () => '',
+      (reason: unknown) => failureText(reason, '测试付款失败，请重试'),
+    )
+    // A poll may have seen the order's end before this answer came.
+    if (!stillWaitsFor(number)) return
+    work.value = null
+    error.value = failure
+    testConfirmed.value = !failure
+    if (!failure) path.value = { testMode: true, hint: '已确认测试付款，正在等待到账' }
+  }
+
+  async function abandonPayment() {
+    if (!idle()) return
+    const staysOpen = Boolean(props.inline || props.returnToQuoteOnAbandon)
+    work.value = 'abandoning'
+    if (!staysOpen) stopWaiting()
+    const failure = await api.cancelOrder(orderNo.value).then(
+      () => '',
+      (reason: unknown) => failureText(reason, '未能取消订单，请稍后再试'),
+    )
+    work.value = null
+    if (!alive()) return
+    if (!staysOpen) on.close()
+    // The order may still be paid, or be paid already: a second one must not be offered.
+    else if (failure) error.value = failure
+    else backToQuote('')
+  }
+
+  // The order itself stays: the result page follows it when the checkout's return took the user there.
+  onScopeDispose(closeCheckoutWindow)
+
+  return reactive({
+    error,
+    orderNo,
+    path,
+    testConfirmed,
+    work,
+    placeOrder,
+    reopenCheckout,
+    confirmTestPayment,
+    abandonPayment,
+  })
+}

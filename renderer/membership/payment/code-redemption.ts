@@ -1,0 +1,65 @@
+import { ApiError } from '@vostrala/api/error'
+import type { RedeemPreview, RedeemResult } from '@vostrala/api/records/commerce'
+import { computed, reactive, ref, watch } from 'vue'
+import { api } from '../../core/api'
+import { formatDate, formatMoney } from '../../core/format'
+import { failureText } from '../../ui'
+import { useAlive } from '../alive'
+import type { PaymentProps } from './payment-props'
+
+/** Why the code must not be spent at this club; empty when it may. */
+function objection(preview: RedeemPreview, clubId: number | null | undefined): string {
+  if (preview.kind !== 'membership') return '请输入会员兑换码'
+  if (!clubId) return '请先选择要订阅的俱乐部'
+  if (!preview.needs_club)
+    return preview.club_id === clubId ? '' : `此兑换码仅限「${preview.club_name}」使用，请前往对应俱乐部兑换`
+  const club = preview.clubs?.find(({ id }) => id === clubId)
+  if (!club) return '此兑换码不能用于当前俱乐部'
+  return club.eligible ? '' : `当前俱乐部会费高于兑换码面值 ${formatMoney(preview.max_price_cents)}，无法兑换`
+}
+
+const fieldMessage = (failure: unknown) =>
+  failure instanceof ApiError ? Object.values(failure.fields ?? {}).find(Boolean) : undefined
+
+export type CodeRedemption = ReturnType<typeof useCodeRedemption>
+
+/** A membership code, spent at the dialog's club. */
+export function useCodeRedemption(
+  props: PaymentProps,
+  allowed: () => boolean,
+  redeemed: (result: RedeemResult) => void,
+) {
+  const alive = useAlive()
+  const code = ref(props.initialRedeemCode ?? '')
+  const redeeming = ref(false)
+  const error = ref('')
+  const success = ref('')
+  const locked = computed(() => redeeming.value || !allowed())
+  const canSubmit = computed(() => !locked.value && code.value.trim() !== '')
+  watch(code, () => (error.value = ''), { flush: 'sync' })
+
+  async function redeemMembershipCode() {
+    if (!canSubmit.value) return
+    const text = code.value.trim()
+    redeeming.value = true
+    error.value = ''
+    try {
+      const preview = await api.previewRedeem(text)
+      if (!alive()) return
+      error.value = objection(preview, props.clubId)
+      if (error.value) return
+      const result = await api.redeemCode({ code: text, clubID: preview.needs_club ? props.clubId : null })
+      if (!alive()) return
+      if (result.kind !== 'membership') throw new Error('兑换结果与会员权益不一致，请查看兑换记录')
+      success.value = `会员期已延长 ${result.days} 天，有效期至 ${formatDate(result.access_until)}`
+      code.value = ''
+      redeemed(result)
+    } catch (failure) {
+      error.value = fieldMessage(failure) ?? failureText(failure, '兑换失败，请稍后重试')
+    } finally {
+      redeeming.value = false
+    }
+  }
+
+  return reactive({ code, redeeming, error, success, locked, canSubmit, redeemMembershipCode })
+}

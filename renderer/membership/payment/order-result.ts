@@ -1,0 +1,96 @@
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { api, invalidateResources } from '../../core/api'
+import type { IconName, Tone } from '../../ui'
+
+const ORDER_NUMBER = /^[\w-]{1,128}$/
+const RECHECK_MS = 2000
+const MOST_UNSETTLED = 30
+
+interface Ending {
+  heading: string
+  message: string
+  icon: IconName
+  tone: Tone
+}
+
+const paid: Ending = {
+  heading: '支付已到账',
+  message: '购买权益已到账，可以继续使用。',
+  icon: 'check',
+  tone: 'success',
+}
+/** `failed` is none: the gateway may still report the money. */
+const endings = new Map<string, Ending>([
+  ['paid', paid],
+  ['partially_refunded', paid],
+  [
+    'closed',
+    {
+      heading: '交易已关闭',
+      message: '这笔交易已关闭。如需继续购买，请重新下单。',
+      icon: 'close',
+      tone: 'idle',
+    },
+  ],
+  ['refunded', { heading: '订单已退款', message: '这笔订单已退款。', icon: 'rotate', tone: 'info' }],
+])
+
+/** Follows an order until it has ended, for about a minute; after that the user asks. */
+export function useOrderResult(orderNo: () => string) {
+  const status = ref('')
+  const message = ref('')
+  const failed = ref(false)
+  const checking = ref(false)
+  let sequence = 0
+  let unsettled = 0
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const ending = computed(() => endings.get(status.value))
+
+  function dropChecks() {
+    clearTimeout(timer)
+    return ++sequence
+  }
+
+  async function checkOrderStatus() {
+    const own = dropChecks()
+    checking.value = true
+    const reply = ORDER_NUMBER.test(orderNo()) ? await api.getOrder(orderNo()).catch(() => null) : null
+    if (own !== sequence) return
+    failed.value = !reply?.order
+    if (!reply?.order) message.value = '暂时无法确认这笔订单。请确认登录的是付款账号，稍后重试。'
+    else {
+      status.value = reply.order.status
+      message.value = ending.value?.message ?? '正在确认到账，已付款时请勿重复付款。'
+      if (!ending.value && ++unsettled < MOST_UNSETTLED) timer = setTimeout(checkOrderStatus, RECHECK_MS)
+      if (ending.value === paid) {
+        invalidateResources(['ticket-status', 'ticket-ledger', 'ticket-batches', 'gift-codes'])
+        await api.refreshMeAfterPurchase()
+      }
+    }
+    if (own === sequence) checking.value = false
+  }
+
+  watch(
+    orderNo,
+    () => {
+      status.value = ''
+      message.value = '正在确认订单状态…'
+      failed.value = false
+      unsettled = 0
+      void checkOrderStatus()
+    },
+    { immediate: true },
+  )
+  onScopeDispose(dropChecks)
+
+  const look = computed<Omit<Ending, 'message'>>(
+    () =>
+      ending.value ?? {
+        heading: '确认支付结果',
+        icon: failed.value ? 'alert' : 'clock',
+        tone: failed.value ? 'warning' : 'info',
+      },
+  )
+  return reactive({ look, message, checking, checkOrderStatus })
+}

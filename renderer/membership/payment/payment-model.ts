@@ -1,0 +1,99 @@
+import { computed, onMounted, reactive, ref, watch } from 'vue'
+import { featureFlags, onResourceChange, useAccount } from '../../core/data'
+import { useCheckout } from './checkout'
+import { useCodeRedemption } from './code-redemption'
+import { goods, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
+import { useQuote } from './quote'
+
+interface Listeners {
+  paid: (paid?: PaymentPaid) => void
+  close: () => void
+  busy: (busy: boolean) => void
+}
+
+export type PaymentModel = ReturnType<typeof usePaymentModel>
+
+export function usePaymentModel(props: PaymentProps, on: Listeners) {
+  const account = useAccount()
+  const stage = ref<PaymentStage>('quote')
+  const realnameOpen = ref(false)
+
+  const redeemOnly = computed(() => props.kind === 'membership' && props.initialRedeemCode !== undefined)
+  const checkoutEnabled = computed(() => featureFlags.payments && !redeemOnly.value)
+  const realnameRequired = computed(
+    () => Boolean(account.currentUser?.phone) && account.currentUser?.realname_verified === false,
+  )
+  const mayStart = () => stage.value === 'quote' && !props.inline?.disabled
+
+  const quote = useQuote(props, () => checkoutEnabled.value)
+  const checkout = useCheckout(props, stage, quote, on)
+  const redemption = useCodeRedemption(props, mayStart, ({ access_until, days }) => {
+    stage.value = 'done'
+    on.paid({ method: 'redeem', accessUntil: access_until, days })
+  })
+
+  const ordering = computed(() => stage.value === 'paying' || stage.value === 'waiting')
+  const busy = computed(() => ordering.value || redemption.redeeming)
+  // At once, so that the owner's other offer is blocked before a second click can reach it.
+  watch(busy, (now) => on.busy(now), { flush: 'sync' })
+
+  const canPay = computed(
+    () => mayStart() && checkoutEnabled.value && Boolean(quote.method) && !redemption.redeeming,
+  )
+
+  async function startCheckout() {
+    if (!canPay.value) return
+    quote.clampQuantity()
+    if (!realnameRequired.value) {
+      quote.error = ''
+      await checkout.placeOrder()
+    } else if (props.inline) checkout.error = '请先在个人中心完成实名认证'
+    else realnameOpen.value = true
+  }
+
+  function closeRealname() {
+    realnameOpen.value = false
+    if (!realnameRequired.value) checkout.error = ''
+  }
+
+  onMounted(quote.loadQuote)
+  onResourceChange(['pricing', 'club-pricing', 'ticket-status'], () => {
+    if (stage.value === 'quote') return quote.loadQuote()
+  })
+  watch(checkoutEnabled, (enabled) => {
+    if (stage.value !== 'quote') return
+    quote.loading = enabled
+    quote.error = checkout.error = ''
+    void quote.loadQuote()
+  })
+
+  const doneText = computed(
+    () =>
+      redemption.success ||
+      {
+        gift_code: `${quote.quantity} 个兑换码已到账。可以自己使用，也可以复制给好友。默认有效期为付款后 7 天，以每个码显示的到期时间为准。到期未使用部分自动原路退款。`,
+        ticket: `日卡已到账，当前有 ${quote.ticketBalance} 张可用于兑换俱乐部会员`,
+        membership: `会员已开通，欢迎加入${props.clubName ?? ''}`,
+      }[props.kind],
+  )
+
+  return reactive({
+    stage,
+    ordering,
+    busy,
+    title: computed(() => (redeemOnly.value ? '兑换会员' : goods[props.kind].title)),
+    redeemOnly,
+    /** The price and the ways to pay are what the dialog is about now. */
+    quoting: computed(() => checkoutEnabled.value && stage.value === 'quote'),
+    error: computed(() => checkout.error || quote.error),
+    realnameRequired,
+    realnameOpen,
+    canPay,
+    doneText,
+    quote,
+    checkout,
+    redemption,
+    startCheckout,
+    closeRealname,
+  })
+}

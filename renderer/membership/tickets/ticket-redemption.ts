@@ -1,0 +1,119 @@
+import { computed, onMounted, reactive, ref, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { api } from '../../core/api'
+import { featureFlags } from '../../core/data'
+import { failureText } from '../../ui'
+import { useAlive } from '../alive'
+import { fetchTicketStatus, useTicketStatus } from './ticket-status'
+
+const MOST_AT_ONCE = 200
+
+export interface TicketRedemptionResult {
+  accessUntil: string
+  days: number
+}
+
+interface Options {
+  redeemed: (result: TicketRedemptionResult) => void
+  /** A check found no ticket. */
+  unavailable?: () => void
+  blocked?: () => boolean
+}
+
+export type TicketRedemption = ReturnType<typeof useTicketRedemption>
+
+/** Turns day tickets into days of membership, once: after a success it stays busy until its owner goes. */
+export function useTicketRedemption(
+  clubId: () => number | null,
+  /** A number field that was emptied holds a text. */
+  quantity: MaybeRefOrGetter<number | string>,
+  { redeemed, unavailable, blocked }: Options,
+) {
+  const alive = useAlive()
+  const status = useTicketStatus(() => featureFlags.ticket_usage)
+  const checking = ref(true)
+  const checked = ref(false)
+  const busy = ref(false)
+  const error = ref('')
+  /** Kept over a failure: when only the reply was lost, the server knows the second try for the first. */
+  let requestId: string | undefined
+  let checks = 0
+
+  const balance = computed(() => status.data.value?.ticket_balance ?? 0)
+  const maximum = computed(() => Math.min(balance.value, MOST_AT_ONCE))
+  const hasBalance = computed(() => checked.value && !status.errorText.value && status.data.value !== null)
+  const usable = computed(() => featureFlags.ticket_usage && hasBalance.value && balance.value > 0)
+  const offerShown = computed(
+    () => featureFlags.ticket_usage && (checking.value || usable.value || error.value !== ''),
+  )
+
+  const canRedeem = computed(() => {
+    const count = toValue(quantity)
+    const fits = typeof count === 'number' && Number.isInteger(count) && count >= 1 && count <= maximum.value
+    return fits && usable.value && clubId() !== null && !checking.value && !busy.value && !blocked?.()
+  })
+
+  async function checkBalance() {
+    const check = ++checks
+    checking.value = true
+    checked.value = false
+    error.value = ''
+    const failure = await fetchTicketStatus().then(
+      (answer) => (answer ? '' : '未能读取日卡余额，请重试'),
+      (reason: unknown) => failureText(reason, '读取日卡余额失败，请重试'),
+    )
+    if (!alive() || check !== checks) return
+    error.value = failure
+    checked.value = !failure
+    checking.value = false
+    if (!failure && balance.value < 1) unavailable?.()
+  }
+
+  async function redeem() {
+    const club = clubId()
+    if (club === null || !canRedeem.value) return
+    const days = Number(toValue(quantity))
+    busy.value = true
+    error.value = ''
+    requestId ??= crypto.randomUUID()
+    let accessUntil: string
+    try {
+      const reply = await api.redeemTickets({ club_id: club, quantity: days, request_id: requestId })
+      accessUntil = reply.access_until_after
+    } catch (failure) {
+      error.value = failureText(failure, '兑换失败，请稍后重试')
+      busy.value = false
+      return
+    }
+    if (alive()) redeemed({ accessUntil, days })
+  }
+
+  watch(
+    [clubId, () => toValue(quantity)],
+    () => {
+      requestId = undefined
+      if (checked.value) error.value = ''
+    },
+    // A change that is undone within the tick is a change too.
+    { flush: 'sync' },
+  )
+
+  const checkIfOn = () => void (featureFlags.ticket_usage && checkBalance())
+  onMounted(checkIfOn)
+  watch(() => featureFlags.ticket_usage, checkIfOn)
+
+  return reactive({
+    balance,
+    maximum,
+    busy,
+    checking,
+    hasBalance,
+    /** There are tickets to offer. */
+    usable,
+    /** `TicketOffer` has something to say. */
+    offerShown,
+    error,
+    canRedeem,
+    checkBalance,
+    redeem,
+  })
+}

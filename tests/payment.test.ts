@@ -1,0 +1,205 @@
+import { rm } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { findFlaws } from '../dev/gallery/flaws'
+import { teammates, type Controls } from '../dev/platform'
+import { startClient, type Client } from './client'
+import { buildShopClient } from './shop/build'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
+
+let application: string
+let client: Client
+let controls: Controls
+let page: Page
+/** Has a verified name, no tickets, and no membership any more. */
+let buyer: number
+
+beforeAll(async () => {
+  application = await buildShopClient()
+  client = await startClient({ application, withHelper: true })
+  controls = client.platform.controls
+  const account = client.platform.accounts[1]!
+  buyer = account.userId
+  controls.commerce.endMemberships(buyer)
+  page = await client.signIn(account)
+  // The question how the last room was would cover the page.
+  await page.addLocatorHandler(page.getByRole('button', { name: '下次再说' }), (later) => later.click())
+})
+
+afterAll(async () => {
+  await client?.stop()
+  if (application) await rm(application, { recursive: true, force: true })
+})
+afterEach(() => controls.next.clear())
+
+const go = (path: string, on = page) => on.evaluate((to) => void (location.hash = to), path)
+const press = (name: string | RegExp, on = page) =>
+  on.getByRole('button', { name, exact: true }).last().click()
+const see = (text: string | RegExp, on = page) => on.getByText(text).first().waitFor()
+const orders = () => controls.commerce.orders(buyer)
+const lastOrder = () => orders().at(-1)!
+const windows = async () => (await client.desktop.windows()).length
+
+async function atGateway(button: string) {
+  await see('请在支付宝收银台窗口完成支付')
+  await press(button, await client.page(lastOrder().order_no))
+}
+
+describe('stopped at the lobby', () => {
+  const title = '今晚开荒'
+  let room: { id: number }
+  let ordersBefore: number
+
+  beforeAll(() => {
+    room = controls.teammates.createRoom(teammates[0]!.userId, { title })
+  })
+
+  async function reachOffer() {
+    ordersBefore = orders().length
+    await go('/lobby')
+    await page.getByRole('article', { name: title }).getByRole('link', { name: '加入' }).click()
+    await see(`加入野球场房间「${title}」需要任意一家俱乐部的有效会员`)
+    await page.getByRole('combobox', { name: '开通或续期的俱乐部' }).click()
+    await page.getByRole('option', { name: '周末开黑团' }).click()
+    await see('¥12.00')
+  }
+
+  async function expectInRoom(statuses: string[]) {
+    await page.waitForURL(`**/room/${room.id}`)
+    await expect.poll(() => controls.teammates.roomOf(buyer)).toBe(room.id)
+    const made = orders().slice(ordersBefore)
+    expect(made.map(({ status }) => status)).toEqual(statuses)
+    await expect.poll(windows).toBe(1)
+  }
+
+  // Out of the room, and without a membership again.
+  afterEach(async () => {
+    controls.next.clear()
+    if (controls.teammates.roomOf(buyer)) controls.teammates.leave(buyer)
+    controls.commerce.endMemberships(buyer)
+    await go('/lobby')
+    await page.reload()
+    await page.getByRole('article', { name: title }).waitFor()
+  })
+
+  test('money that arrives before the return closes the checkout and leads into the room', async () => {
+    await reachOffer()
+    expect(await findFlaws(page)).toEqual([])
+    await press('去支付')
+    await atGateway('付款后留在此页')
+    await expectInRoom(['paid'])
+  })
+
+  test('a return before the money shows the result page, and leads into the room all the same', async () => {
+    await reachOffer()
+    await press('去支付')
+    await Promise.all([page.waitForURL('**/payment/result/*'), atGateway('付款，返回 3 秒后到账')])
+    await expectInRoom(['paid'])
+  })
+
+  test('a closed trade may be ordered again, and paid by QR code', async () => {
+    await reachOffer()
+    await press('去支付')
+    await atGateway('关闭交易')
+    await see('这笔支付没有完成，可以重新下单')
+    await press('微信支付')
+    await press('去支付')
+    await page.getByRole('img', { name: '支付二维码' }).waitFor()
+    await see('请使用微信扫码完成支付')
+    controls.pay(lastOrder().order_no)
+    await expectInRoom(['closed', 'paid'])
+  })
+
+  test('an order that could not be cancelled is still followed, and no second one is offered', async () => {
+    await reachOffer()
+    await press('微信支付')
+    await press('去支付')
+    controls.next.fail('POST /orders/{orderNo}/cancel', { status: 500 })
+    await press('放弃支付')
+    await see('服务暂时不可用')
+    expect(await page.getByRole('button', { name: '去支付' }).count()).toBe(0)
+    await page.keyboard.press('Escape')
+    controls.pay(lastOrder().order_no)
+    await expectInRoom(['paid'])
+  })
+})
+
+test('day tickets are bought, show in the account at once, and are charged once over a lost reply', async () => {
+  await go('/profile')
+  await press('我的日卡')
+  await see('暂无日卡库存')
+  await press('关闭')
+
+  await press('购买日卡')
+  await page.getByLabel('数量（张）').fill('3')
+  await press('测试支付')
+  await press('去支付 ¥3.00')
+  await see('这是测试支付，不会扣款')
+  expect([await windows(), await page.getByRole('img', { name: '支付二维码' }).count()]).toEqual([1, 0])
+  await press('确认测试付款')
+  await see('日卡已到账，当前有 3 张')
+  await press('好的')
+  await press('我的日卡')
+  await see('3 / 3 张')
+  expect(await findFlaws(page)).toEqual([])
+  await press('关闭')
+
+  await press('会员充值')
+  await page.getByRole('radio', { name: /星港远征队/ }).check()
+  expect(await findFlaws(page)).toEqual([])
+  await press('继续')
+  controls.next.loseReply('POST /tickets/redeem')
+  await press('兑换并继续')
+  await see('HTTP 504')
+  await press('兑换并继续')
+  await see('「星港远征队」会员期已延长 1 天')
+  expect(controls.commerce.ticketBalance(buyer)).toBe(2)
+  await press('完成')
+})
+
+test('of two gift codes the buyer uses one, and a second account the other', async () => {
+  await go('/profile')
+  await press('购买兑换码')
+  await press('＋')
+  await press('微信支付')
+  await press('去支付 ¥30.00')
+  await see('等待支付完成')
+  controls.pay(lastOrder().order_no)
+  await press('查看兑换码')
+  await page
+    .getByRole('button', { name: /^复制兑换码/ })
+    .first()
+    .click()
+  expect(await findFlaws(page)).toEqual([])
+  await expect.poll(() => client.evaluate(({ clipboard }) => clipboard.readText())).toMatch(/^GIFT-/)
+  const code = await client.evaluate(({ clipboard }) => clipboard.readText())
+
+  await press('去使用')
+  expect(await page.getByRole('radio', { name: /方块建造局.*月会费高于兑换码面值/ }).isDisabled()).toBe(true)
+  await page.getByRole('radio', { name: /夜猫子俱乐部/ }).check()
+  await press('前往兑换')
+  await press('确认兑换')
+  await see('会员期已延长 30 天')
+  await press('好的')
+
+  const friend = await startClient({ application, beside: client })
+  try {
+    const theirs = await friend.signIn()
+    await go('/profile', theirs)
+    await press('会员充值', theirs)
+    await theirs.getByRole('radio', { name: /周末开黑团/ }).check()
+    await press('继续', theirs)
+    await press('直接充值', theirs)
+    await theirs.getByLabel('会员兑换码').fill(code)
+    await theirs.keyboard.press('Enter')
+    await see('「周末开黑团」会员期已延长 30 天', theirs)
+  } finally {
+    await friend.stop()
+  }
+
+  await press('我买的兑换码')
+  await press(/2 个 · 每个 30 天会员/)
+  await see('小满不熬夜 兑到了「周末开黑团」')
+  await see('未使用 0 · 已兑换 2')
+})
