@@ -1,0 +1,157 @@
+import type { ChatMessage } from '@vostrala/api/records/chat'
+import type { CheckinCampaignEntry } from '@vostrala/api/records/clubs'
+import { computed, onMounted, onScopeDispose, reactive, ref, watch } from 'vue'
+import { api } from '../../core/api'
+import { accountEpoch, featureFlags, useAccount, useResource } from '../../core/data'
+import { windowVisible } from '../../ui'
+import { useChat } from '../store'
+import { refetchShared, useCheckinStatus } from './checkin-queries'
+import { useCheckinEligibility } from './eligibility'
+import { checkinProgressOptions, keptProgressOption, nextBoundary } from './progress-options'
+import { useAlarm, useServerClock } from './server-clock'
+
+/** The status and the campaigns, asked for again whenever time alone may have changed them. */
+function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
+  const status = useCheckinStatus(clubId, enabled)
+  const campaigns = reactive(
+    useResource<CheckinCampaignEntry[]>(
+      'club-campaigns',
+      () => [clubId(), 'checkin-card'],
+      ({ signal }) => api.listClubCampaigns(clubId(), signal),
+      () => [],
+      enabled,
+    ),
+  )
+  const serverNow = useServerClock(() => status.data)
+  const clock = ref(serverNow())
+  const alarm = useAlarm()
+  let mounted = false
+
+  function arm() {
+    alarm.clear()
+    clock.value = serverNow()
+    if (!mounted || !enabled() || !status.data) return
+    const boundary = nextBoundary(status.data, campaigns.data, clock.value)
+    if (boundary === Infinity) return
+    alarm.set(boundary - clock.value + 50, () => {
+      clock.value = serverNow()
+      void refresh()
+    })
+  }
+
+  async function refresh() {
+    if (!enabled()) return
+    const [epoch, club] = [accountEpoch.value, clubId()]
+    await Promise.all([refetchShared(`status/${club}`, status), refetchShared(`all/${club}`, campaigns)])
+    if (epoch === accountEpoch.value && club === clubId()) arm()
+  }
+
+  watch([() => status.data?.server_time, () => campaigns.data], arm)
+  watch([enabled, clubId, accountEpoch], () => {
+    alarm.clear()
+    void refresh()
+  })
+
+  // Timers stand still while the machine sleeps.
+  const refreshIfSeen = () => void (document.hidden || refresh())
+  // The page counts as visible in the tray too; the shell knows better.
+  watch(windowVisible, (shown) => shown && refresh())
+  onMounted(() => {
+    mounted = true
+    arm()
+    window.addEventListener('focus', refresh)
+    document.addEventListener('visibilitychange', refreshIfSeen)
+  })
+  onScopeDispose(() => {
+    mounted = false
+    window.removeEventListener('focus', refresh)
+    document.removeEventListener('visibilitychange', refreshIfSeen)
+  })
+
+  return { status, campaigns, clock, refresh }
+}
+
+export function useCheckinCard(props: { message: ChatMessage; active: boolean }) {
+  const chat = useChat()
+  const account = useAccount()
+  const conversationId = computed(() => props.message.conversation_id)
+  const conversation = computed(() => chat.conversations.find(({ id }) => id === conversationId.value))
+  const clubId = () => conversation.value?.club_id ?? 0
+  const owner = computed(
+    () =>
+      conversation.value?.kind === 'club_service' &&
+      conversation.value.service_member_user_id === account.currentUser?.id,
+  )
+  const enabled = () =>
+    props.message.kind === 'checkin_entry' &&
+    props.active &&
+    featureFlags.club_checkins &&
+    owner.value &&
+    clubId() > 0
+
+  const { status, campaigns, clock, refresh } = useCurrentStanding(clubId, enabled)
+  const eligible = useCheckinEligibility(clubId, () => status.data, enabled, refresh)
+
+  const detailsOpen = ref(false)
+  const viewedReward = ref<{ id: number; name: string } | null>(null)
+  const chosenKey = ref<string | null>(null)
+
+  const options = computed(() => {
+    if (!status.data) return []
+    const listed = checkinProgressOptions(status.data, campaigns.data, clock.value)
+    const kept = keptProgressOption(campaigns.data, chosenKey.value, clock.value)
+    return kept && !listed.some(({ key }) => key === kept.key) ? [kept, ...listed] : listed
+  })
+  const shown = computed(() => options.value.find(({ key }) => key === chosenKey.value) ?? options.value[0])
+
+  /** Today's check-in while the server hasn't confirmed it. */
+  const unsent = computed(() =>
+    chat.messages
+      .get(conversationId.value)
+      ?.find(
+        ({ kind, status: sendState, payload }) =>
+          kind === 'checkin' && sendState && (payload.expected_day ?? payload.day) === status.data?.today,
+      ),
+  )
+  const sending = computed(() => unsent.value?.status === 'pending')
+  const failed = computed(() => (unsent.value?.status === 'failed' ? unsent.value : undefined))
+  const maySend = computed(() => enabled() && !sending.value && eligible.value)
+
+  /** `again`: although today is recorded, so that a campaign that opened since then counts it. */
+  function checkIn(again = false) {
+    if (!maySend.value || !status.data || (status.data.checked_today && !again)) return
+    chosenKey.value = shown.value?.key ?? null
+    if (failed.value) chat.retry(conversationId.value, failed.value.client_msg_id)
+    else chat.enqueue(conversationId.value, { kind: 'checkin', payload: { expected_day: status.data.today } })
+  }
+
+  function closeDialogs() {
+    detailsOpen.value = false
+    viewedReward.value = null
+  }
+  watch(enabled, (on) => on || closeDialogs())
+  watch([conversationId, clubId, accountEpoch, () => status.data?.month], () => {
+    closeDialogs()
+    chosenKey.value = null
+  })
+
+  return reactive({
+    conversation,
+    clubId: computed(clubId),
+    owner,
+    enabled: computed(enabled),
+    status,
+    campaigns,
+    eligible,
+    options,
+    shown,
+    chosenKey,
+    sending,
+    failed,
+    maySend,
+    detailsOpen,
+    viewedReward,
+    checkIn,
+    refresh,
+  })
+}

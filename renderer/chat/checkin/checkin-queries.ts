@@ -1,0 +1,33 @@
+import { reactive } from 'vue'
+import { api } from '../../core/api'
+import { accountEpoch, useResource } from '../../core/data'
+
+export const useCheckinStatus = (clubId: () => number, enabled: () => boolean) =>
+  reactive(
+    useResource(
+      'club-checkin',
+      () => [clubId()],
+      () => api.getCheckinStatus(clubId()),
+      () => null,
+      enabled,
+    ),
+  )
+
+const SHARED_MS = 100
+const justAsked = new Map<string, Promise<unknown>>()
+
+/**
+ * Asks again, and never fails. A conversation holds a card for every day, and all of them ask at the same moments:
+ * those that name the same `subject` share one request.
+ */
+export function refetchShared(subject: string, query: { refetch: () => Promise<unknown> }): Promise<unknown> {
+  const key = `${accountEpoch.value}/${subject}`
+  const running = justAsked.get(key)
+  if (running) return running
+  const forget = () => void (justAsked.get(key) === asked && justAsked.delete(key))
+  const asked: Promise<unknown> = query.refetch().then(forget, forget)
+  justAsked.set(key, asked)
+  // A request that stalls must not answer for those who come later.
+  setTimeout(forget, SHARED_MS)
+  return asked
+}

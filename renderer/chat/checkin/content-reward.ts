@@ -1,0 +1,98 @@
+import type { ContentReward } from '@vostrala/api/records/clubs'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import { accountEpoch, featureFlags, useResource } from '../../core/data'
+import { failureText } from '../../ui'
+import { useChat } from '../store'
+import { useAlarm } from './server-clock'
+
+export function useContentReward(props: {
+  clubId: number
+  rewardId: number
+  active: boolean
+  owner: boolean
+}) {
+  const enabled = computed(
+    () => props.active && props.owner && featureFlags.club_checkins && props.clubId > 0 && props.rewardId > 0,
+  )
+  const query = reactive(
+    useResource(
+      'club-checkin',
+      () => ['reward', props.clubId, props.rewardId],
+      () => api.getContentReward(props.clubId, props.rewardId),
+      () => null,
+      enabled,
+    ),
+  )
+  const claimed = shallowRef<ContentReward | null>(null)
+  const claiming = ref(false)
+  const copied = ref(false)
+  const error = ref('')
+  /** Raised when the component turns to another reward or account. */
+  let subject = 0
+
+  const reward = computed(() => claimed.value ?? query.data?.reward ?? null)
+  const canClaim = computed(() => !claiming.value && enabled.value && reward.value?.state === 'pending')
+  const refetch = () => void query.refetch()
+
+  watch(
+    [() => props.clubId, () => props.rewardId, accountEpoch],
+    () => {
+      subject += 1
+      claimed.value = null
+      claiming.value = copied.value = false
+      error.value = ''
+    },
+    { flush: 'sync' },
+  )
+
+  const deadline = useAlarm()
+  watch(
+    [enabled, () => reward.value?.claim_ends_at],
+    ([on, endsAt]) => {
+      deadline.clear()
+      const left = Date.parse(endsAt ?? '') - Date.now()
+      if (on && left > 0) deadline.set(left + 50, refetch)
+    },
+    { immediate: true },
+  )
+
+  async function claim() {
+    if (!canClaim.value) return
+    const [own, epoch] = [subject, accountEpoch.value]
+    // The epoch as well: the watcher ends with the dialog, and the messages are still wanted after that.
+    const wanted = () => own === subject && epoch === accountEpoch.value
+    claiming.value = true
+    error.value = ''
+    try {
+      const answer = await api.claimContentReward(props.clubId, props.rewardId)
+      if (!wanted()) return
+      claimed.value = answer.reward
+      const chat = useChat()
+      for (const message of answer.messages ?? []) {
+        chat.merge(message.conversation_id, [message])
+        chat.bumpConversation(message.conversation_id, message)
+      }
+    } catch (failure) {
+      if (!wanted()) return
+      error.value = failureText(failure, '领取失败，请重试')
+      refetch()
+    }
+    claiming.value = false
+  }
+
+  async function copy() {
+    if (!reward.value?.content) return
+    error.value = ''
+    try {
+      await bridge().app.copyText(reward.value.content)
+      copied.value = true
+    } catch {
+      copied.value = false
+      error.value = '复制失败，请选中内容后复制'
+    }
+  }
+
+  return reactive({ query, reward, claiming, canClaim, copied, error, claim, copy, refetch })
+}

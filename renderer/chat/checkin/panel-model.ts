@@ -1,0 +1,89 @@
+import type { CheckinCampaignEntry } from '@vostrala/api/records/clubs'
+import type { Page } from '@vostrala/api/records/page'
+import { computed, reactive, ref, watch } from 'vue'
+import { api } from '../../core/api'
+import { featureFlags, useResource } from '../../core/data'
+import { failureText } from '../../ui'
+import { refetchShared, useCheckinStatus } from './checkin-queries'
+import { useCheckinEligibility } from './eligibility'
+import { isUndecided } from './progress-options'
+
+export const CAMPAIGNS_PER_PAGE = 10
+
+export function useCheckinPanel(clubId: () => number) {
+  const enabled = () => featureFlags.club_checkins && clubId() > 0
+  const page = ref(1)
+  const viewedReward = ref<{ id: number; name: string } | null>(null)
+  const retrying = ref(false)
+  const notice = ref('')
+  const error = ref('')
+
+  const status = useCheckinStatus(clubId, enabled)
+  const campaigns = reactive(
+    useResource<Page<CheckinCampaignEntry>>(
+      'club-campaigns',
+      () => [clubId(), page.value],
+      () => api.listCampaignPage(clubId(), page.value),
+      () => ({ items: [], total: 0, page: 1, page_size: CAMPAIGNS_PER_PAGE }),
+      enabled,
+    ),
+  )
+  const refresh = () => Promise.allSettled([refetchShared(`status/${clubId()}`, status), campaigns.refetch()])
+  const eligible = useCheckinEligibility(clubId, () => status.data, enabled, refresh)
+
+  const entries = computed(() => campaigns.data.items ?? [])
+  const rewards = computed(() => status.data?.rewards ?? [])
+  const hasHeldRewards = computed(
+    () =>
+      (status.data?.pending_voucher_rewards ?? 0) > 0 ||
+      rewards.value.some(({ kind, state }) => kind === 'voucher' && state === 'pending'),
+  )
+
+  /** A campaign may have opened after today's check-in. Not a computed: it reads the clock. */
+  const canUpdateProgress = () =>
+    Boolean(status.data?.checked_today) &&
+    eligible.value &&
+    entries.value.some((entry) => isUndecided(entry, Date.now()) && (entry.eligible || entry.participant))
+
+  async function retryClaim() {
+    if (retrying.value) return
+    const club = clubId()
+    retrying.value = true
+    notice.value = error.value = ''
+    try {
+      await api.claimCheckinRewards(club)
+      if (club !== clubId()) return
+      notice.value = '已重试领取，余额不足以容纳的奖励会继续保留'
+      await refresh()
+    } catch (failure) {
+      if (club === clubId()) error.value = failureText(failure, '操作失败，请稍后重试')
+    } finally {
+      retrying.value = false
+    }
+  }
+
+  watch(clubId, () => {
+    viewedReward.value = null
+    page.value = 1
+    notice.value = error.value = ''
+  })
+
+  return reactive({
+    status: computed(() => status.data),
+    loading: computed(() => status.loading || campaigns.loading),
+    loadError: computed(() => status.errorText || campaigns.errorText),
+    total: computed(() => campaigns.data.total),
+    entries,
+    rewards,
+    page,
+    eligible,
+    hasHeldRewards,
+    retrying,
+    notice,
+    error,
+    viewedReward,
+    canUpdateProgress,
+    retryClaim,
+    refresh,
+  })
+}
