@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { findFlaws } from '../dev/gallery/flaws'
 import { teammates } from '../dev/platform'
 import { drawPng } from '../dev/platform/pictures/png'
 import { FIRST_CLUB } from '../dev/platform/world/clubs'
@@ -133,6 +134,35 @@ test('an input method keeps its keys, also beside a mention, and the mention rea
   expect(await nuo.box.inputValue()).toBe('')
 })
 
+test('a title can be read on every colour', async () => {
+  await man.open('萤火联机社')
+  const colours = ['#a879f0', '#757575', '#767676', 'yellow', '#00f3', 'no colour', '']
+  await man.panel
+    .locator('.player-title')
+    .nth(colours.length - 1)
+    .waitFor()
+  await man.panel.locator('.player-title').evaluateAll((titles, all) => {
+    titles.forEach(({ style }, place) => style.setProperty('--title-colour', all[place % all.length]!))
+  }, colours)
+  const flaws = await findFlaws(man.page)
+  expect(flaws.filter((flaw) => flaw.includes('player-title'))).toEqual([])
+})
+
+test('piled accents stay inside their bubble', async () => {
+  await man.open(nuo.nickname)
+  controls().chat.say(nuo.userId, direct(), '上一句')
+  controls().chat.say(nuo.userId, direct(), '下一句')
+  await man.rowWith('下一句').waitFor()
+  await expect.poll(distanceToEnd).toBe(0)
+  const look = () => man.rowWith('上一句').locator('.bubble').screenshot()
+  const before = await look()
+  await man
+    .rowWith('下一句')
+    .getByText('下一句')
+    .evaluate((words) => (words.textContent = `aa${'\u0301'.repeat(60)}`))
+  expect((await look()).equals(before)).toBe(true)
+})
+
 test('a sticker and a picture arrive, and the picture opens large', async () => {
   await Promise.all([man.open(nuo.nickname), nuo.open(man.nickname)])
   const stickers = man.page.getByRole('dialog', { name: '选择表情' })
@@ -252,4 +282,22 @@ test('an invitation leads out of one room into another, where a die is rolled', 
   await man.rowWith('掷出了').waitFor()
   const { value } = lastOf(controls().chat.ofRoom(room.id))!.payload
   expect(await man.rowWith('掷出了').locator('circle').count()).toBe(value)
+})
+
+test('a lucky bag is claimed once, and a claim that fails says why', async () => {
+  const { chat, next, teammates: seats } = controls()
+  const roomId = seats.roomOf(man.userId) ?? seats.createRoom(man.userId).id
+  const payload = { club_id: FIRST_CLUB, room_id: roomId, distribution_id: 1, title: '周末福袋' }
+  chat.post(chat.ofClub(FIRST_CLUB), { kind: 'lucky_bag', payload })
+  await man.open('萤火联机社')
+  next.fail('POST /rooms/{id}/lucky-bags/{distributionID}/claim', { status: 429, message: '抢的人太多了' })
+  await man.button('领取福袋').click()
+  await man.panel.getByText('抢的人太多了').waitFor()
+
+  await man.button('领取福袋').click()
+  const outcome = man.page.getByRole('dialog', { name: '周末福袋' })
+  await outcome.getByText('恭喜你中奖啦').waitFor()
+  expect(await outcome.locator('canvas').boundingBox()).toMatchObject(man.page.viewportSize()!)
+  await outcome.getByRole('button', { name: '知道了' }).click()
+  await expect.poll(() => man.button('已领取 · 平台日卡').isDisabled()).toBe(true)
 })

@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { findFlaws } from '../dev/gallery/flaws'
 import { teammates } from '../dev/platform'
+import { FIRST_CLUB } from '../dev/platform/world/clubs'
+import { createSeat, type Room } from '../dev/platform/world/rooms'
 import { startClient, type Client } from './client'
 
 const OPEN_ROOM = 2002
@@ -30,11 +33,26 @@ async function expectToSitIn(roomId: number) {
   await expect.poll(seat).toBe(roomId)
 }
 
-beforeAll(async () => {
+/** There are fewer teammates than a long list has rooms, so one of them keeps a seat in all. */
+function openRoom(part: Partial<Room>) {
+  const { userId } = teammates.at(-1)!
+  const seats = [createSeat(userId, Date.now())]
+  return controls().teammates.createRoom(teammates[1]!.userId, { host_user_id: userId, seats, ...part })
+}
+
+async function resizeForTest(width: number) {
+  await page.setViewportSize({ width, height: 700 })
+  onTestFinished(() => page.setViewportSize({ width: 1280, height: 800 }))
+}
+
+async function startAs(account: number) {
+  await client?.stop()
   client = await startClient({ withHelper: true })
-  page = await client.signIn()
-  me = client.platform.accounts[0]!.userId
-})
+  page = await client.signIn(client.platform.accounts[account])
+  me = client.platform.accounts[account]!.userId
+}
+
+beforeAll(() => startAs(0))
 afterAll(() => client.stop())
 
 /** Each test starts in the lobby, on a fresh page. */
@@ -51,7 +69,7 @@ afterEach(async () => {
   const roomId = seat()
   if (!roomId) return
   await page.evaluate(() => (location.hash = '/lobby'))
-  // A host can't be kicked; the rooms of others stay for the next test.
+  // A host can't be kicked; the seeded rooms stay for the next test.
   if ([OPEN_ROOM, PASSWORD_ROOM, ROOM_OF_ANOTHER_CLUB].includes(roomId)) controls().teammates.kick(roomId, me)
   else controls().teammates.dismiss(roomId)
   await button('创建房间').waitFor()
@@ -186,4 +204,113 @@ test('while the platform is slow, failing or gone the lobby says so, and it reco
   controls().up()
   await button('创建并进入').click()
   await expect.poll(path).toMatch('/room/')
+})
+
+test('a room that answers after the user has gone elsewhere asks nothing there', async () => {
+  const loads = () => controls().requests.filter(({ path }) => path === `/rooms/${PASSWORD_ROOM}`).length
+  const before = loads()
+  controls().next.hang('GET /rooms/{id}')
+  await room('熟人局').getByRole('link', { name: '加入' }).click()
+  await expect.poll(loads).toBe(before + 1)
+  await link('最近加入').click()
+  await page.getByRole('table').waitFor()
+  const answered = page.waitForResponse(`**/rooms/${PASSWORD_ROOM}`)
+  controls().next.clear()
+  await (await answered).finished()
+  // An open question would cover these.
+  await link('返回野球场').click()
+  await button('随便找个房').click()
+  expect(await dialog('输入房间密码').count()).toBe(0)
+})
+
+test('the title bar can be read over the lobby’s pictures in the light theme', async () => {
+  await page.evaluate(() => window.vostrala.prefs.set({ theme: 'light' }))
+  await page.reload()
+  await room('熟人局').waitFor()
+  await page.locator('.hero').evaluate((hero) => hero.scrollIntoView())
+  expect(await findFlaws(page)).toEqual([])
+})
+
+test('long lists come in pages, a page that fails says so, and the last room can be reached', async () => {
+  for (let count = 1; count <= 45; count += 1) openRoom({ title: `${count} 号车` })
+  await resizeForTest(380)
+  await page.reload()
+  await button('列表布局').click()
+  await expect.poll(titles).toHaveLength(50)
+
+  controls().next.fail('GET /rooms', { status: 400, message: '列表暂时打不开' }, Infinity)
+  await button('下一页').click()
+  await page.locator('.lobby').getByText('列表暂时打不开').waitFor()
+  await page.getByText('第 2 页 · 共 2 页').waitFor()
+  controls().next.clear()
+  await page.locator('.lobby').getByRole('button', { name: '重试' }).click()
+  await expect.poll(titles).toContain('44 号车')
+  expect(await button('下一页').isDisabled()).toBe(true)
+
+  await page.getByRole('searchbox').fill('车')
+  await button('方块布局').click()
+  await page.locator('.lobby').evaluate((lobby) => lobby.scrollTo({ top: lobby.scrollHeight }))
+  const last = (await page.locator('.room').last().boundingBox())!
+  const social = (await page.getByRole('button', { name: '打开社交' }).boundingBox())!
+  expect(last.y + last.height).toBeLessThan(social.y)
+})
+
+test('a room that was left with its server running is dismissed from the recent rooms’ second page', async () => {
+  const visited = (hours: number) => {
+    const at = new Date(Date.now() + hours * 3_600_000).toISOString()
+    return [{ user_id: me, kicked: false, banned: false, joined_at: at, left_at: at }]
+  }
+  openRoom({ title: '我的服', mode: 'cloud', host_user_id: me, departures: visited(1) })
+  for (let count = 0; count < 5; count += 1) openRoom({ departures: visited(2) })
+  await resizeForTest(380)
+  await link('最近加入').click()
+  await button('第 2 页').click()
+  await page.getByText(/^第 6–/).waitFor()
+  expect(await page.locator('.page').evaluate(({ scrollTop }) => scrollTop)).toBe(0)
+
+  const row = page.getByRole('row').filter({ hasText: '我的服' })
+  await row.getByRole('button', { name: '解散房间' }).click()
+  const confirm = dialog('解散房间').getByRole('button', { name: '解散房间' })
+  controls().next.fail('POST /rooms/{id}/dismiss', { status: 503 })
+  await confirm.click()
+  await dialog('解散房间').getByText('服务暂时不可用').waitFor()
+  await confirm.click()
+  await row.getByText('已解散', { exact: true }).waitFor()
+  await dialog('解散房间').waitFor({ state: 'detached' })
+  expect(await row.getByRole('link').count()).toBe(0)
+})
+
+describe('a steward without any membership', () => {
+  beforeAll(() => startAs(3))
+
+  const passwordField = () => page.getByLabel('房间密码', { exact: true })
+
+  test('enters their club’s full password room after confirming it, and may turn back before', async () => {
+    const { id, code } = openRoom({ title: '自家车', club_id: FIRST_CLUB, password: '1234', max_players: 2 })
+    await client.startAgain([`vostrala://room/${code}`])
+    await passwordField().fill('12')
+    await button('跳过密码').click()
+    await page.getByText('加入「自家车」？房间已满，将使用俱乐部管理权限跳过密码并加入。').waitFor()
+    await button('取消').click()
+    expect(await passwordField().inputValue()).toBe('12')
+
+    await button('跳过密码').click()
+    controls().next.fail('POST /rooms/{id}/join', { status: 503 })
+    await button('确认加入').click()
+    await dialog('确认加入房间').getByText('服务暂时不可用').waitFor()
+    await button('确认加入').click()
+    await expectToSitIn(id)
+  })
+
+  test('pays for another club, corrects the password that came with the code, and is in', async () => {
+    const { id, code } = openRoom({ club_id: FIRST_CLUB + 1, password: '1234' })
+    await page.evaluate((to) => (location.hash = to), `/join/${code}?pwd=9999`)
+    await button('测试支付').click()
+    await button('去支付').click()
+    await button('确认测试付款').click()
+    await page.getByText('会员已生效，请重新输入房间密码。').waitFor()
+    await passwordField().fill('1234')
+    await button('上车').click()
+    await expectToSitIn(id)
+  })
 })

@@ -20,8 +20,8 @@ const isCoreRunning = () => client.helper!.script.isCoreRunning()
 
 const show = (roomId: number) => page.evaluate(`location.hash = '#/room/${roomId}'`)
 
-async function openRoom(host: number, part = {}) {
-  const { id } = controls().teammates.createRoom(host, { game: '群岛争霸', ...part })
+async function openRoom(host: number) {
+  const { id } = controls().teammates.createRoom(host)
   await show(id)
   return id
 }
@@ -43,9 +43,16 @@ afterEach(async () => {
 })
 afterAll(() => client.stop())
 
-test("a host's evening: online, a teammate, the lock, an invitation, the game, the settlement", async () => {
+test("a host's evening: a new room, online, a teammate, the lock, an invitation, the game, the settlement", async () => {
   await client.desktop.setSchemeOwner('steam', 'Steam')
-  const id = await openRoom(me, { title: '今晚开岛', host_entered_at: null })
+  await page.getByRole('link', { name: '野球场', exact: true }).click()
+  await button('创建房间').click()
+  await dialog('创建房间').getByLabel('房间名').fill('今晚开岛')
+  await page.getByRole('combobox', { name: '游戏', exact: true }).click()
+  await page.getByRole('option', { name: '群岛争霸' }).click()
+  await button('创建并进入').click()
+  await page.getByRole('heading', { name: '今晚开岛', level: 1 }).waitFor({ timeout: 60_000 })
+  const id = controls().teammates.roomOf(me)!
   await online()
   await page.getByRole('region', { name: '房间网络' }).getByText('127.0.0.1').waitFor()
 
@@ -62,9 +69,19 @@ test("a host's evening: online, a teammate, the lock, an invitation, the game, t
 
   for (const width of [1000, 1400]) {
     await page.setViewportSize({ width, height: 760 })
-    // "添加标签" is announced as "添加玩法标签" on purpose.
-    expect((await findFlaws(page)).filter((flaw) => !flaw.startsWith('label-content-name'))).toEqual([])
+    expect(await findFlaws(page)).toEqual([])
+    for (const column of ['.points', '.team', '.address']) {
+      const rightEdges = await members()
+        .locator(column)
+        .evaluateAll((cells) => cells.map((cell) => cell.getBoundingClientRect().right))
+      expect(rightEdges).toEqual([rightEdges[0], rightEdges[0]])
+    }
   }
+
+  await button('添加玩法标签').click()
+  await page.getByRole('region', { name: '玩法标签' }).getByRole('button', { name: '长局' }).click()
+  await button('保存').click()
+  await button('修改玩法标签').waitFor()
 
   await button('邀请').click()
   const invitation = page.getByRole('dialog', { name: /邀请/ })

@@ -7,6 +7,7 @@ import { root } from '../../scripts/root'
 import { platformHosts, startPlatform } from '../platform'
 import { devCertificate } from '../shell/certificate'
 import { launch } from '../shell/launch'
+import { median } from './measure/median'
 
 const ROUNDS = 11
 const SETTLE_MS = 1000
@@ -15,8 +16,6 @@ interface Measure {
   ms: number
   mebibytes: number
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 /** Of a process and all below it. Linux tells what each adds to shared pages; elsewhere they count in full. */
 function memoryOf(leader: number) {

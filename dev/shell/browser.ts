@@ -21,6 +21,8 @@ const flags = [
   // The page's own calls ask the main process; the browser then grants them and has a microphone that hums.
   '--use-fake-ui-for-media-stream',
   '--use-fake-device-for-media-stream',
+  // The media server is on this machine, which may have no other network.
+  '--allow-loopback-in-peer-connection',
   '--disable-quic',
   '--disable-sync',
   '--disable-extensions',
@@ -67,6 +69,7 @@ export async function launchBrowser(folder: string) {
       ...flags,
       ...hostSwitches(settings.hosts, settings.certificate?.spki),
       ...(settings.headless ? ['--headless=new', '--disable-gpu', '--screen-info={1920x1080}'] : []),
+      ...(settings.microphone ? [`--use-file-for-fake-audio-capture=${settings.microphone}`] : []),
       ...everyStart,
       `--remote-debugging-port=${settings.debugPort}`,
     ],

@@ -157,6 +157,11 @@ export const desktop = {
   setNotificationsSupported: (supported: boolean) => void (record.notificationsSupported = supported),
   setMediaAccess: (kind: keyof typeof record.mediaAccess, access: (typeof record.mediaAccess)['screen']) =>
     void (record.mediaAccess[kind] = access),
+  /** In whatever program has the focus; a key goes by the system's virtual key code. */
+  holdKey: (code: number, isDown: boolean) => void record.heldKeys[isDown ? 'add' : 'delete'](code),
+  holdMouseButton: (button: number, isDown: boolean) =>
+    void record.heldButtons[isDown ? 'add' : 'delete'](button),
+  setKeyAccess: (isGranted: boolean) => void (record.canReadKeys = isGranted),
   /** The program that the system names for links of a scheme, such as "steam". */
   setSchemeOwner: (scheme: string, program: string) => void record.schemeOwners.set(scheme, program),
   schemeCommand: (scheme: string) => record.schemeCommands.get(scheme) ?? null,

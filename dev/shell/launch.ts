@@ -30,6 +30,8 @@ export interface LaunchOptions {
   hosts?: Record<string, number>
   /** What the client's pages find in local storage, unless it is there already. */
   localStorage?: Record<string, string>
+  /** A WAV file that the microphone hears over and over; it beeps when left out. */
+  microphone?: string
   /** Without a display there is no choice. */
   headless?: boolean
   /** Any free port when left out. */
@@ -85,6 +87,7 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
     hosts,
     certificate: certificate && { cert: certificate.cert, spki: certificate.spki },
     localStorage: options.localStorage ?? {},
+    microphone: options.microphone,
     build,
     isWatched,
   }

@@ -35,6 +35,10 @@ export const record = {
     'microphone' | 'camera' | 'screen',
     'granted' | 'denied' | 'not-determined'
   >,
+  /** By the system's virtual key codes, and by the mouse buttons' numbers. */
+  heldKeys: new Set<number>(),
+  heldButtons: new Set<number>(),
+  canReadKeys: true,
   dockVisible: true,
   idleSeconds: 0,
   cursor: { x: 0, y: 0 },

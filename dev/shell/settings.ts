@@ -16,6 +16,8 @@ export interface ShellSettings {
   certificate: { cert: string; spki: string } | null
   /** What pages find in local storage at their first start. */
   localStorage: Record<string, string>
+  /** A WAV file that the microphone hears over and over; it beeps when absent. */
+  microphone?: string
   /** Where pages get their scripts; absent in unit tests, which build them when a window opens. */
   build: string | null
   /** Someone answers dialogs and reads what was recorded. Otherwise dialogs are cancelled and what happens is printed. */

@@ -5,6 +5,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { serveDesktop } from './desktop-server'
 import * as electron from './electron'
+import { isKeyModule, keyModule } from './key-module'
 import { isLocked } from './lock'
 import { mapHosts } from './net'
 import { settings } from './settings'
@@ -17,8 +18,10 @@ function resolveShell() {
   register('./resolve.mjs', import.meta.url)
   const loader = nodeModule as unknown as { _load(request: string, ...rest: unknown[]): unknown }
   const load = loader._load
-  loader._load = (request, ...rest) =>
-    request === 'electron' ? electron : load.call(loader, request, ...rest)
+  loader._load = (request, ...rest) => {
+    if (request === 'electron') return electron
+    return isKeyModule(request) ? keyModule : load.call(loader, request, ...rest)
+  }
 }
 
 function becomeShell() {

@@ -12,9 +12,15 @@ import { createClipboardCodes, serveLinks } from '../links'
 import { createNotifications, serveNotificationCards, serveNotifications } from '../notifications'
 import { createCheckoutWindows, createPanelWindows, serveCheckout, servePanels } from '../panels'
 import { servePreferenceChannels } from '../preferences'
+import { clientResources } from '../runtime/paths'
 import { registerPopupMenuIpc, serveTray } from '../tray'
 import { createUpdater, loadUpdaterLibrary, serveUpdates } from '../updates'
-import { registerVoiceKeyHandlers, serveScreenPermission, serveVoiceWidget } from '../voice'
+import {
+  createKeyStateReader,
+  registerVoiceKeyHandlers,
+  serveScreenPermission,
+  serveVoiceWidget,
+} from '../voice'
 import { serveWindowChannels } from '../window'
 import { serveAppChannels } from './app-channels'
 import { appInfo } from './app-info'
@@ -70,15 +76,11 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
   })
   quitPath.onInstallUnwanted(updater.postponeInstall)
 
-  registerVoiceKeyHandlers(registry)
+  const reader = createKeyStateReader({ platform, resources: clientResources(app.isPackaged) })
+  registerVoiceKeyHandlers(registry, { platform, reader, app, powerMonitor, openExternal })
   const diagnostics = serveDiagnostics(registry, services)
   serveVoiceWidget(registry, voiceWidget)
-  serveScreenPermission(registry, {
-    platform,
-    systemPreferences: electron.systemPreferences,
-    desktopCapturer: electron.desktopCapturer,
-    openExternal,
-  })
+  serveScreenPermission(registry, services.screenAccess)
   serveErrorReports(registry, errors)
   serveAppChannels(registry, {
     platform,
@@ -99,7 +101,7 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
   serveCatalog(registry, services.catalog)
   servePreferenceChannels(registry, preferences, (patch, merged) => {
     if (patch.voiceWidget) voiceWidget.applyVoiceWidgetPrefs(merged.voiceWidget)
-    if (patch.theme) voiceWidget.refreshVoiceWidgetState()
+    if (patch.theme) voiceWidget.pushVoiceWidgetState()
     if (patch.notifications || patch.theme) notifications.applyNotificationPrefs()
   })
   serveGames(registry, services.games)

@@ -115,7 +115,7 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
 
   opener.start(
     (window) => {
-      voiceWidget.setupVoiceWidget(window)
+      voiceWidget.initVoiceWidget(window)
       notifications.setupNotifications(window)
     },
     { resetBounds },

@@ -15,7 +15,7 @@ import type { RuntimeProfile } from '../runtime/profile'
 import { isAppPageUrl } from '../runtime/url-policy'
 import { runProcess } from '../system/process-runner'
 import { attachEditContextMenu, createTrayService } from '../tray'
-import { createVoiceWidget } from '../voice'
+import { createScreenAccess, createVoiceWidget } from '../voice'
 import { createMainWindowOpener, createMainWindowService } from '../window'
 import { createRoomSeat } from './room-seat'
 
@@ -89,6 +89,12 @@ export function createServices(profile: () => RuntimeProfile) {
   })
   const catalog = createCatalog({ directory, fetch })
   const audioSupported = matchCaptureAudioSupported(platform, release())
+  const screenAccess = createScreenAccess({
+    platform,
+    systemPreferences: electron.systemPreferences,
+    desktopCapturer: electron.desktopCapturer,
+    openExternal: (url) => electron.shell.openExternal(url),
+  })
 
   return {
     profile,
@@ -98,7 +104,14 @@ export function createServices(profile: () => RuntimeProfile) {
     windows,
     opener,
     links,
-    voiceWidget: createVoiceWidget(),
+    screenAccess,
+    voiceWidget: createVoiceWidget({
+      electron,
+      profile,
+      screenAccess,
+      preferences,
+      isQuitting: windows.isQuitting,
+    }),
     helper,
     overlays,
     overlayInfo: () =>

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { registryWithPages } from '../ipc/pages.fixture'
-import { serveScreenPermission } from '../voice/screen-permission'
+import { createScreenAccess, serveScreenPermission } from '../voice/screen-permission'
 import { serveWindowChannels } from '../window/channels'
 import { serveAppChannels } from './app-channels'
 
@@ -13,7 +13,8 @@ function machine(platform: NodeJS.Platform) {
   const systemPreferences = { getMediaAccessStatus: () => status, askForMediaAccess: ask }
   const system = { platform, openExternal, systemPreferences }
   serveAppChannels(registry, { ...system, info: vi.fn(), quit: vi.fn(), openSocial: vi.fn() })
-  serveScreenPermission(registry, { ...system, desktopCapturer: { getSources: () => ask().then(() => []) } })
+  const desktopCapturer = { getSources: () => ask().then(() => []) }
+  serveScreenPermission(registry, createScreenAccess({ ...system, desktopCapturer }))
   serveWindowChannels(registry, platform)
   return { call, ask, openExternal, window: pages.main.window! }
 }

@@ -1,2 +1,5 @@
-export { createVoiceWidget, registerVoiceKeyHandlers, serveVoiceWidget } from './later'
-export { serveScreenPermission } from './screen-permission'
+export { registerVoiceKeyHandlers } from './key-channels'
+export { createKeyStateReader } from './key-reader'
+export { createScreenAccess, serveScreenPermission } from './screen-permission'
+export { createVoiceWidget } from './widget'
+export { serveVoiceWidget } from './widget/channels'

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import { resetAccountData, storeContainer, useAccount } from '../core/data'
 import { roomGateError, staffConfirmPrompt } from '../rooms'
+import { openStaffConfirmPrompt } from '../rooms/gate'
 import { useRoomRealname } from '../rooms/room-realname'
 import App from './App.vue'
 
@@ -14,6 +15,10 @@ vi.mock('./page-services', async () => {
 vi.mock('../chat', async (original) => ({
   ...(await original<object>()),
   SocialView: { name: 'SocialView', props: ['fullscreenMode', 'mainInteraction'], template: '<aside />' },
+}))
+vi.mock('../voice', async (original) => ({
+  ...(await original<object>()),
+  useVoice: () => ({ phoneVoiceOpen: false }),
 }))
 vi.mock('./software-tour', () => ({ offerSoftwareTour: () => {} }))
 
@@ -130,7 +135,7 @@ test('the name prompt belongs to its account and to the page that raised it', as
 test('what the join gate asks and says is shown until it is answered', async () => {
   await show()
   const text = () => document.querySelector('dialog')?.textContent
-  staffConfirmPrompt.value = { room: { id: 7, title: '七号' }, message: '房间已满。' }
+  void openStaffConfirmPrompt({ id: 7, title: '七号', club_id: 1, club_name: '萤火' }, '房间已满。')
   await flushPromises()
   expect(text()).toContain('加入「七号」？房间已满。')
   staffConfirmPrompt.value = null

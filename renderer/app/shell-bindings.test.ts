@@ -7,6 +7,12 @@ import { useVoice } from '../voice'
 import { bindDeepLinks } from './deep-links'
 import { syncTray } from './tray-sync'
 
+vi.mock('../voice', async () => {
+  const { reactive } = await import('vue')
+  const voice = reactive({ micEnabled: false, toggleMic() {}, notify: vi.fn() })
+  return { useVoice: () => voice }
+})
+
 const push = vi.fn()
 const router = { push } as unknown as Router
 let pending: DeepLink | null = null
@@ -73,7 +79,9 @@ test.each<[DeepLink, unknown]>([
 
 test('the tray shows the room and the microphone, and its commands act on them', async () => {
   const voice = useVoice()
-  const toggleMic = vi.spyOn(voice, 'toggleMic').mockImplementation((on) => void (voice.micEnabled = on))
+  const toggleMic = vi
+    .spyOn(voice, 'toggleMic')
+    .mockImplementation(async (on) => void (voice.micEnabled = on))
   const stop = syncTray(router)
   command!('open-room')
   expect(push).toHaveBeenCalledWith({ name: 'room', params: { id: 7 } })
@@ -90,6 +98,10 @@ test('the tray shows the room and the microphone, and its commands act on them',
     { room, micOn: true, unread: 0 },
     { room: null, micOn: true, unread: 0 },
   ])
+  toggleMic.mockRejectedValueOnce('denied')
+  command!('toggle-mic')
+  await nextTick()
+  expect(voice.notify).toHaveBeenCalledWith('denied')
   stop()
   voice.micEnabled = false
   await nextTick()

@@ -5,7 +5,7 @@ import { createApp, effectScope, ref } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { installDataLayer, resetAccountData, useAccount } from '../core/data'
 import { updateDialogOpen } from '../core/updates'
-import { passwordPrompt } from '../rooms'
+import { openPasswordPrompt } from '../rooms/gate'
 import { useRoomRealname } from '../rooms/room-realname'
 import { offerSoftwareTour } from './software-tour'
 
@@ -36,7 +36,6 @@ async function offer(featured: Promise<unknown>) {
 afterEach(() => {
   scope.stop()
   resetAccountData()
-  passwordPrompt.value = null
   updateDialogOpen.value = false
 })
 
@@ -44,7 +43,10 @@ const room = { id: 7, title: '七号' }
 test.each<[string, () => unknown]>([
   ['on a page below the top level', () => router.push('/lobby/recent')],
   ['with a seat in a room', () => (useAccount().currentActiveRoom = room)],
-  ['while a room asks for its password', () => (passwordPrompt.value = { room })],
+  [
+    'while a room asks for its password',
+    () => void openPasswordPrompt({ ...room, club_id: null, club_name: '' }),
+  ],
   ['while a real name is asked for', () => useRoomRealname().requireRoomRealname()],
   ['while an update is offered', () => (updateDialogOpen.value = true)],
 ])('the tour does not start %s', async (_case, interfere) => {

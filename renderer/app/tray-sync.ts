@@ -17,7 +17,7 @@ export function syncTray(router: Router): () => void {
     { immediate: true },
   )
   const unsubscribe = bridge().tray.onCommand((command) => {
-    if (command === 'toggle-mic') void voice.toggleMic(!voice.micEnabled)
+    if (command === 'toggle-mic') voice.toggleMic(!voice.micEnabled).catch(voice.notify)
     else if (activeRoom.value) void router.push({ name: 'room', params: { id: activeRoom.value.id } })
   })
   return () => {

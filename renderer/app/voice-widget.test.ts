@@ -1,4 +1,3 @@
-import type { RoomMember } from '@vostrala/api/records/rooms'
 import type { CurrentUser } from '@vostrala/api/records/session'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, nextTick } from 'vue'
@@ -6,6 +5,19 @@ import { useRoomSocial } from '../chat'
 import { installDataLayer, useAccount } from '../core/data'
 import { useRoomTeams, useVoice } from '../voice'
 import { syncVoiceWidget } from './voice-widget'
+
+vi.mock('../voice', async () => {
+  const { reactive } = await import('vue')
+  const [voice, teams] = [
+    reactive({ roomId: null, status: 'idle', speakers: [] }),
+    reactive({ snapshot: null }),
+  ]
+  return { useVoice: () => voice, useRoomTeams: () => teams }
+})
+vi.mock('../chat', async () => {
+  const social = (await import('vue')).reactive({ members: [] })
+  return { useRoomSocial: () => social }
+})
 
 installDataLayer(createApp({ render: () => null }))
 afterEach(() => useAccount().clear())
@@ -32,7 +44,7 @@ test('the widget shows the own team, and who speaks while the voice is in this r
   expect(await shown()).toEqual([[], false, false])
   useAccount().currentUser = { id: 1 } as CurrentUser
   useAccount().currentActiveRoom = { id: 7, title: '' }
-  useRoomSocial().members = [1, 2, 3].map((user_id) => ({ user_id }) as RoomMember)
+  Object.assign(useRoomSocial(), { members: [1, 2, 3].map((user_id) => ({ user_id })) })
   const team = (user_id: number, team_id: number) => ({ user_id, team_id, revision: 1 })
   useRoomTeams().snapshot = { revision: 1, teams: [], memberships: [team(1, 5), team(2, 6), team(3, 5)] }
   Object.assign(useVoice(), { roomId: 6, status: 'connected', speakers: [{ userId: 3 }] })

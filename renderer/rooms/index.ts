@@ -1,6 +1,7 @@
 import { defineAsyncComponent } from 'vue'
 
 export {
+  abandonRoomEntry,
   backToPasswordPrompt,
   confirmStaffJoin,
   gateRoomEntry,

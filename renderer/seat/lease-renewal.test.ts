@@ -2,7 +2,7 @@ import { ApiError } from '@vostrala/api/error'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { diagnosticsVisible } from '../core/diagnostics-mode'
 import * as seat from '.'
-import { holdNext, leaseFor, pass, switchAccount, useTestNetwork } from './network.fixture'
+import { holdNext, leaseFor, pass, switchAccount, track, useTestNetwork } from './network.fixture'
 
 const refreshMe = vi.hoisted(() => vi.fn(async () => {}))
 vi.mock('../core/session', () => ({ refreshMe }))
@@ -109,6 +109,17 @@ describe('network choices', () => {
     await pass(40_000)
     expect(leases()).toEqual([[7, {}]])
     expect(await net.leave(7)).toBe('stopped')
+  })
+
+  test('a lease that stalls ends their wait, and still reaches the network when it comes', async () => {
+    await net.enter(7, leaseFor())
+    const late = holdNext(net.server.lease)
+    const choice = track(seat.setRoomLatencyFirst(7, true))
+    await pass(20_000)
+    expect(choice.outcome).toBe('done')
+    late.resolve(leaseFor())
+    await pass()
+    expect(lastTarget().latencyFirst).toBe(true)
   })
 
   test('protocol and arguments count only in the diagnostics mode', async () => {

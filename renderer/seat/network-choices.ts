@@ -1,4 +1,5 @@
 import type { TransportProto } from '../../bridge'
+import { inTime } from '../core/request'
 import { cancelledJoinRoomId } from './join-attempt'
 import { networkRoomId, restartRenewal } from './lease-renewal'
 import { networkCustomArgs, networkLatencyFirst, networkTransportProto } from './network-preferences'
@@ -6,7 +7,8 @@ import { effectiveForceRelay, roomNetChoice } from './overlay-target'
 
 /** A choice reaches the running network with a new lease. */
 async function applyTo(roomId: number): Promise<void> {
-  if (networkRoomId() === roomId) await restartRenewal(roomId)
+  // The dialog that asked is locked during this wait. The choice is stored, and the renewal goes on without it.
+  if (networkRoomId() === roomId) await inTime(restartRenewal(roomId)).catch(() => {})
 }
 
 /** For this stay only; the machine's preference stays as it is. */

@@ -74,7 +74,7 @@ export function socialRoutes(world: World, api: Routes) {
       [other, one],
     ] as const) {
       const links = social.friends.get(owner) ?? new Map()
-      social.friends.set(owner, links.set(friend, { remark: '', group_name: null }))
+      if (!links.has(friend)) social.friends.set(owner, links.set(friend, { remark: '', group_name: null }))
     }
     dropRequests(one, other)
   }

@@ -1,3 +1,4 @@
+import type { Conversation } from '@vostrala/api/records/chat'
 import { computed, inject, provide, proxyRefs, ref, watch, type InjectionKey, type Ref } from 'vue'
 import { useViewModel, type TeachingContext } from '../../teaching'
 import type { SocialEmit, SocialProps } from './model/layer'
@@ -32,5 +33,17 @@ export function provideSocialView(props: SocialProps, emit: SocialEmit, headerMi
 
 export const useSocialView = () => inject(modelKey) as SocialViewModel
 export const useRoomLogo = () => inject(logoKey)!
+
+/** No conversation stands for the active room, whose conversation is still on its way. */
+export const titleOf = (model: SocialViewModel, conversation?: Conversation | null): string =>
+  conversation
+    ? model.conversationLabel(conversation)
+    : model.activeRoomDetail?.title || model.activeRoom?.title || '房间'
+
+/** Whether the member whom a steward serves is there; null where that is not known. */
+export function memberStatus(model: SocialViewModel, conversation: Conversation) {
+  const online = model.serviceMemberOnline(conversation)
+  return typeof online === 'boolean' ? { text: online ? '在线' : '离线', online } : null
+}
 
 export const cappedCount = (count: number): string => (count > 99 ? '99+' : String(count))

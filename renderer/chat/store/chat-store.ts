@@ -25,12 +25,11 @@ export function createChatStore(
   transport: () => ChatTransport,
   cache = noCache,
   dividerTime: () => number | null = () => null,
-  onScreen: () => number | null = () => null,
 ) {
   const state = createChatState(transport, cache)
-  /** Its panel stays mounted while the social layer is folded away, and won't ask for the messages again. */
+  /** The conversation in the panel, also while the window has no focus. */
   let lastOpened: number | undefined
-  const isInUse = (id: number): boolean => id === onScreen() || id === lastOpened || outbox.isSending(id)
+  const isInUse = (id: number): boolean => id === lastOpened || outbox.isSending(id)
 
   const previews = createPreviews(state)
   const presence = createPresence(state)
@@ -39,7 +38,7 @@ export function createChatStore(
   const history = createHistory(state, lists)
   const unread = createUnread(state, lists)
   const loads = createListLoads(state, unread, presence, removeConversation)
-  const rows = createRows(state, loads, previews)
+  const rows = createRows(state, lists, loads, previews)
   const reading = createReading(state, unread, loads)
   const outbox = createOutbox(state, lists, history, rows)
 
@@ -88,12 +87,7 @@ export function createChatStore(
     } catch {
       return
     }
-    for (const { id, last_seq } of state.conversations.value) {
-      if (!isCurrent()) return
-      // An empty list counts too: it may be on screen, waiting for its first message.
-      if (lists.messages.has(id) && !lists.hasNewer(id))
-        await history.fillGap(id, lists.localMax(id), last_seq + 1)
-    }
+    for (const { id } of state.conversations.value) if (isCurrent()) await history.catchUp(id)
   }
 
   return {

@@ -68,6 +68,28 @@ test('a list answer that was overtaken by a later one takes no row back', async 
   expect(rowOf()).toMatchObject({ last_seq: 1, unread: 1 })
 })
 
+test('a complete load that was overtaken removes no conversation that began meanwhile', async () => {
+  const { chat, slowLoad, server, ids } = await loaded([])
+  const older = slowLoad()
+  server.rows.push(row(1))
+  await chat.resync()
+  await older.arrive()
+  expect(ids()).toEqual([1])
+})
+
+test("a stranger's second message is in the row, although the answer that brings the row is older", async () => {
+  const { chat, transport, server, write, push, rowOf } = await loaded([])
+  server.rows.push(row(1))
+  const first = delayAnswer(transport.list)
+  for (const _ of range(1, 2)) {
+    const pushed = write()
+    void chat.ensureConversation(1)
+    await push(pushed)
+  }
+  await first.arrive()
+  expect(rowOf()).toMatchObject({ last_seq: 2, unread: 2 })
+})
+
 test('a read that failed counts here, and is sent again as it was, not for what came after it', async () => {
   const { chat, transport, push, writeMany, rowOf } = await loaded()
   await push()

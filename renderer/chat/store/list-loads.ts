@@ -2,6 +2,7 @@ import { isId } from '@vostrala/api/id'
 import type { Conversation, ConversationListResult } from '@vostrala/api/records/chat'
 import { isServiceKind, isServiceSteward, sortConversations } from '../model'
 import type { Presence } from './presence'
+import { createRepeater } from './repeater'
 import type { ChatState, LoadTracker } from './state'
 import type { Unread } from './unread'
 
@@ -24,12 +25,9 @@ export function createListLoads(
   removeConversation: (id: number, opens: Iterable<Set<number>>) => void,
 ) {
   const { conversations, rowOf } = state
-  const refreshes = new Map<number, { again: boolean; done?: Promise<void> }>()
+  const refreshes = createRepeater(state, (id) => loadConversations(true, id))
   let hydration: Promise<void> | undefined
-  state.onReset(() => {
-    refreshes.clear()
-    hydration = undefined
-  })
+  state.onReset(() => (hydration = undefined))
 
   async function tracked<T>(load: (tracker: LoadTracker) => Promise<T>): Promise<T> {
     const tracker: LoadTracker = { touched: new Set(), registered: new Set(), advanced: new Set() }
@@ -94,9 +92,8 @@ export function createListLoads(
       // An answer that was asked for earlier may still be on its way.
       for (const { id } of rows) state.track(id, 'advanced')
       if (whole) state.cursor = answer.cursor || undefined
-      state.commit(
-        withLocalRows(rows, (id) => !complete || id === state.lastRegistered || tracker.touched.has(id)),
-      )
+      const isNewer = (id: number) => tracker.touched.has(id) || tracker.advanced.has(id)
+      state.commit(withLocalRows(rows, (id) => !complete || id === state.lastRegistered || isNewer(id)))
 
       // The whole list need not hold a member's conversation that staff have only opened.
       const opened = whole ? rowOf(state.lastRegistered) : undefined
@@ -104,26 +101,6 @@ export function createListLoads(
       if (!answer.items.some(({ id }) => id === opened.id))
         await loadConversations(true, opened.id).catch(() => {})
     })
-  }
-
-  /** Reloads one row; a request during a reload shares it and, with `again`, has it repeated. Never fails. */
-  function refresh(id: number, again = true): Promise<void> {
-    const running = refreshes.get(id)
-    if (running) {
-      running.again ||= again
-      return running.done!
-    }
-    const isCurrent = state.begin()
-    const started: { again: boolean; done?: Promise<void> } = { again: true }
-    refreshes.set(id, started)
-    async function repeat() {
-      while (started.again && isCurrent()) {
-        started.again = false
-        await loadConversations(true, id).catch(() => {})
-      }
-      if (isCurrent()) refreshes.delete(id)
-    }
-    return (started.done = repeat())
   }
 
   /** Whether the cache had rows. */
@@ -165,8 +142,9 @@ export function createListLoads(
 
   return {
     loadConversations,
-    refresh,
-    isRefreshing: (id: number) => refreshes.has(id),
+    /** Reloads one row; never fails. */
+    refresh: refreshes.request,
+    isRefreshing: refreshes.isRunning,
     hydrate,
     waitForHydration: async (): Promise<void> => hydration?.catch(() => {}),
   }

@@ -15,7 +15,7 @@ const MAX_LISTS = 50
 const MAX_REVOKED = 800
 const none: ChatMessage[] = []
 
-/** Messages after `after` and before `target` may be missing from a list. */
+/** Messages after `after` and before `target` are missing from a list. */
 export interface Gap {
   after: number
   target: number
@@ -37,8 +37,11 @@ export function createMessageLists(
   /** Windows into the past: the server has newer messages than these lists. */
   const newerPending = shallowReactive(new Set<number>())
   const startReached = new Set<number>()
-  const gaps = new Map<number, Gap>()
-  const everything = [messages, newerPending, startReached, gaps]
+  /** Lists that began with a pushed or sent message: what was written before it has yet to be fetched. */
+  const withoutPage = new Set<number>()
+  /** Seqs that this user may not see never come. For a seq before such ones, the next that does. */
+  const jumps = new Map<number, Map<number, number>>()
+  const everything = [messages, newerPending, startReached, withoutPage, jumps]
   state.onReset(() => everything.forEach((held) => held.clear()))
 
   const listOf = (id: number) => messages.get(id) ?? none
@@ -54,12 +57,20 @@ export function createMessageLists(
     }
   }
 
-  /** A window ends before a gap that is still open; paging forward then fills that too. */
-  function asWindow(id: number, list: ChatMessage[]) {
-    const end = gaps.get(id)?.after ?? Infinity
-    newerPending.add(id)
-    gaps.delete(id)
-    return list.filter(({ seq }) => seq <= end)
+  /** The server has nothing between these ascending seqs. */
+  function noteUnbroken(id: number, seqs: number[]) {
+    for (const [at, seq] of seqs.entries()) {
+      const next = seqs[at + 1] ?? 0
+      if (next > seq + 1) jumps.set(id, (jumps.get(id) ?? new Map()).set(seq, next))
+    }
+  }
+
+  function firstGap(id: number): Gap | undefined {
+    let after = withoutPage.has(id) ? 0 : lowestSeq(listOf(id))
+    for (const { seq } of listOf(id).filter(isConfirmed)) {
+      if (seq > (jumps.get(id)?.get(after) ?? after + 1)) return { after, target: seq }
+      after = seq
+    }
   }
 
   /** `kept` is what stays of the present list. */
@@ -72,9 +83,11 @@ export function createMessageLists(
     })
     const all = orderMessages(upsertMessages(kept, checked))
     const capped = capMessages(all, olderPage ? 'oldest' : 'newest')
-    const overflowed = capped.length < all.length
-    if (overflowed && !olderPage) startReached.delete(id)
-    store(id, overflowed && olderPage ? asWindow(id, capped) : capped)
+    if (capped.length < all.length) {
+      if (olderPage) newerPending.add(id)
+      else for (const marks of [startReached, withoutPage]) marks.delete(id)
+    }
+    store(id, capped)
   }
 
   function patch(id: number, isMeant: (message: ChatMessage) => boolean, fields: Partial<ChatMessage>) {
@@ -105,11 +118,13 @@ export function createMessageLists(
     messages,
     newerPending,
     startReached,
-    gaps,
+    withoutPage,
     listOf,
     localMax: (id: number) => highestSeq(listOf(id)),
     hasNewer: (id: number) => newerPending.has(id),
     historyDividerIndex,
+    noteUnbroken,
+    firstGap,
     merge,
     patch,
     markRevoked,

@@ -41,11 +41,23 @@ export function upsertMessages(
   return merged
 }
 
+/** The server dates a message when it arrives, so those queued behind it would jump above it. */
+function afterOwnMessages(local: ChatMessage, confirmed: readonly ChatMessage[]): ChatMessage {
+  if (local.status !== 'pending') return local
+  const own = confirmed.findLast(({ sender_user_id }) => sender_user_id === local.sender_user_id)
+  const overtaken = own && createdAt(own) >= createdAt(local)
+  return overtaken ? { ...local, created_at: new Date(createdAt(own) + 1).toISOString() } : local
+}
+
 /** Confirmed messages by seq; each local one before the first confirmed one that is not older. */
 export function orderMessages(list: readonly ChatMessage[]): ChatMessage[] {
-  const local = list.filter((message) => !isConfirmed(message)).sort((a, b) => createdAt(a) - createdAt(b))
+  const confirmed = list.filter(isConfirmed).sort(bySeq)
+  const local = list
+    .filter((message) => !isConfirmed(message))
+    .map((message) => afterOwnMessages(message, confirmed))
+    .sort((a, b) => createdAt(a) - createdAt(b))
   const ordered: ChatMessage[] = []
-  for (const message of list.filter(isConfirmed).sort(bySeq)) {
+  for (const message of confirmed) {
     while (local[0] && createdAt(local[0]) <= createdAt(message)) ordered.push(local.shift()!)
     ordered.push(message)
   }

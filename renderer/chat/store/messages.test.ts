@@ -146,24 +146,38 @@ test('an open gap below the latest page is not kept when the conversation is ope
   expect(seqs()).toEqual(range(16, 65))
 })
 
-test('a list with an open gap that becomes a window ends before the gap', async () => {
-  const { chat, push, writeMany, seqs, transport } = await opened(600)
-  for (const _ of range(1, 6)) await chat.loadOlder(1)
+test('a resync that finds a fetch stalled has it repeated when it fails', async () => {
+  const { chat, push, writeMany, seqs, transport } = await opened(2)
   writeMany(3)
-  const history = transport.history.getMockImplementation()!
-  transport.history.mockRejectedValue(new Error('down'))
-  for (const _ of range(1, 2)) await push()
-  transport.history.mockImplementation(async (id, query) => history(id, { ...query, limit: 49 }))
-  await chat.loadOlder(1)
-  expect([chat.hasNewer(1), seqs()]).toEqual([true, range(202, 600)])
+  const stalled = delayAnswer(transport.history)
+  void push()
+  void chat.resync()
+  await settle()
+  await stalled.lose()
+  expect(seqs()).toEqual(range(1, 6))
+})
+
+test('a first page that is older than the last resync is brought up to date', async () => {
+  const { chat, writeMany, seqs, transport } = startStore()
+  writeMany(2)
+  const page = delayAnswer(transport.history)
+  void chat.loadHistory(1)
+  writeMany(3)
+  await chat.resync()
+  await page.arrive()
+  expect(seqs()).toEqual(range(1, 5))
+})
+
+test('a conversation that is followed from its first message asks for nothing, also once its list is full', async () => {
+  const { push, asked, seqs } = await opened(0)
+  for (const _ of range(1, 402)) await push()
+  expect([asked(), seqs()]).toEqual([[], range(3, 402)])
 })
 
 test('seqs that the server hides are asked for once', async () => {
-  const { chat, push, write, server, seqs, asked } = await opened(1)
-  write()
-  const pushed = write()
-  server.log.splice(1, 1)
-  await push(pushed)
+  const { chat, push, hide, seqs, asked } = await opened(1)
+  hide()
+  await push()
   await chat.resync()
   expect([seqs(), asked().length]).toEqual([[1, 3], 1])
 })
@@ -197,14 +211,13 @@ test('a revoked message stays revoked when an older page still shows it', async 
 })
 
 test('the 51st list evicts the least recent one that nobody needs', async () => {
-  const { chat, transport, screen } = await opened(1)
+  const { chat, transport } = await opened(1)
   transport.send.mockRejectedValueOnce(new Error('down'))
   chat.enqueue(2, { body: '没发出去' })
   await settle()
   chat.openPreview(row(3))
-  screen.onScreen = 4
   for (const id of range(3, 52)) chat.merge(id, [message(1)])
-  expect(range(1, 52).filter((id) => !chat.messages.has(id))).toEqual([5, 6])
+  expect(range(1, 52).filter((id) => !chat.messages.has(id))).toEqual([4, 5])
 })
 
 test('the history divider follows the last message from before this session', async () => {

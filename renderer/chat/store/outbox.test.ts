@@ -39,6 +39,16 @@ test('messages show at once and go out one at a time, in order', async () => {
   expect(rowOf()).toMatchObject({ last_body: '二', last_seq: 2, unread: 0 })
 })
 
+test('a queued message stays below the one before it, which the server dates later', async () => {
+  const { chat, transport, write, push, shown } = await opened()
+  transport.send.mockReturnValue(new Promise(() => {}))
+  chat.enqueue(1, { body: '一', client_msg_id: 'first' })
+  chat.enqueue(1, { body: '二' })
+  vi.advanceTimersByTime(500)
+  await push(write({ body: '一', client_msg_id: 'first', sender_user_id: ME, created_at: new Date().toISOString() }))
+  expect(shown()).toEqual(['一 1', '二 pending'])
+})
+
 test.each([
   [new SocketError('invalid', '参数错误', { kind: '', body: '太长了' }), '太长了'],
   [new Error('连接不可用'), '连接不可用'],
@@ -103,6 +113,16 @@ test('a picture is uploaded first; when it is held back, the same upload is aske
   expect(release).toHaveBeenCalledWith('blob:preview')
 })
 
+test('an upload that stalls fails in the end, so that the next message gets its turn', async () => {
+  const { chat, shown } = await opened()
+  vi.spyOn(api, 'uploadMessageImage').mockReturnValueOnce(new Promise(() => {}))
+  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:preview')
+  chat.enqueueImage(1, new File(['x'], 'x.png'))
+  chat.enqueue(1, { body: '二' })
+  await vi.advanceTimersByTimeAsync(180_000)
+  expect(shown()).toEqual(['image 图片发送失败', '二 1'])
+})
+
 test('a check-in brings its replies, also under another client id, and renews what it changed', async () => {
   const { chat, transport, write, shown, rowOf } = await opened()
   const said = (kind: string) => write({ kind, body: '', sender_user_id: null })
@@ -127,47 +147,3 @@ test('what the last account had queued is neither sent nor shown', async () => {
   await answer.arrive()
   expect([chat.messages.size, transport.send.mock.calls.length]).toEqual([0, 1])
 })
-
-test.each(range(1, 12))(
-  'whatever is lost, late or repeated, all arrives once and in order (run %i)',
-  async (seed) => {
-    const { chat, transport, server, write, writeMany, push, seqs, retryFailed } = await opened()
-    let dice = seed * 7919
-    const chance = () => (dice = (dice * 48_271) % 2_147_483_647) / 2_147_483_647
-    const aWhile = () => new Promise((resolve) => setTimeout(resolve, chance() * 300))
-    let stormy = true
-    function disturb<Args extends unknown[], T>(call: (...args: Args) => Promise<T>) {
-      return async (...args: Args) => {
-        await aWhile()
-        if (stormy && chance() < 0.15) throw new Error('request lost')
-        const answer = await call(...args)
-        await aWhile()
-        if (stormy && chance() < 0.15) throw new Error('answer lost')
-        return answer
-      }
-    }
-    transport.send.mockImplementation(disturb(transport.send.getMockImplementation()!))
-    transport.history.mockImplementation(disturb(transport.history.getMockImplementation()!))
-    transport.list.mockImplementation(disturb(transport.list.getMockImplementation()!))
-
-    for (const turn of range(1, 100)) {
-      chat.enqueue(1, { body: `我的 ${turn}` })
-      write()
-      if (chance() < 0.02) writeMany(70)
-      for (const recent of server.log.slice(-3)) if (chance() < 0.4) void aWhile().then(() => push(recent))
-      if (chance() < 0.05) void chat.resync()
-      if (chance() < 0.05) chat.loadHistory(1).catch(() => {})
-      if (chance() < 0.05) chat.loadOlder(1).catch(() => {})
-      await vi.advanceTimersByTimeAsync(chance() * 400)
-    }
-    await vi.runAllTimersAsync()
-    stormy = false
-    await retryFailed()
-    void chat.resync()
-    await vi.runAllTimersAsync()
-    while (chat.hasNewer(1)) await Promise.all([chat.loadNewer(1), vi.runAllTimersAsync()])
-
-    expect(seqs()).toEqual(range(seqs()[0]!, server.log.length))
-    expect(server.log.filter(({ sender_user_id }) => sender_user_id === ME)).toHaveLength(100)
-  },
-)

@@ -1,6 +1,7 @@
 import type { ChatMessage, OutgoingMessage, SentMessage } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
 import { refreshResources, type ResourceName } from '../../core/data'
+import { inTime } from '../../core/request'
 import type { History } from './history'
 import type { MessageLists } from './message-lists'
 import type { Rows } from './rows'
@@ -15,6 +16,8 @@ const changedByCheckin: ResourceName[] = [
 ]
 
 const IMAGE_FAILURE = '图片发送失败'
+/** Ample for a large picture and its processing; an upload that stalls holds up every message behind it. */
+const UPLOAD_LIMIT_MS = 180_000
 
 function failureText(error: unknown): string {
   const { fields, message } = (error ?? {}) as { fields?: Record<string, string>; message?: string }
@@ -78,7 +81,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
   async function deliver(id: number, outgoing: OutgoingMessage, isCurrent: () => boolean) {
     const upload = uploads.get(outgoing.client_msg_id)
     if (upload) {
-      const image = await api.uploadMessageImage(id, upload.file, upload.requestId)
+      const image = await inTime(api.uploadMessageImage(id, upload.file, upload.requestId), UPLOAD_LIMIT_MS)
       if (!isCurrent()) return
       if (image.status !== 'ready') throw new Error(IMAGE_FAILURE)
       outgoing = { ...outgoing, image_id: image.id }

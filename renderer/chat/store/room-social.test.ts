@@ -57,6 +57,14 @@ test('a push for a room whose first answer is still on its way has it fetched ag
   ])
 })
 
+test('the members of the active room are still known after a quiet half hour', async () => {
+  await enter()
+  vi.useFakeTimers()
+  applyRoomPush({ type: 'push.room.members', room_id: 7, members: [{}] })
+  await vi.advanceTimersByTimeAsync(31 * 60_000)
+  expect(social.members).toHaveLength(1)
+})
+
 test('the store follows the active room; the late answer for the one before is dropped', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const late = delayAnswer(openChat)

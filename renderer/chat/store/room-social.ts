@@ -3,7 +3,7 @@ import type { VoicePolicy } from '@vostrala/api/records/voice'
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { api } from '../../core/api'
-import { cachedRef, fetchResource, onAccountReset, storeContainer } from '../../core/data'
+import { cachedRef, fetchResource, holdResource, onAccountReset, storeContainer } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
 import { patchRoomDetail } from './room-pushes'
@@ -21,6 +21,7 @@ const useStore = defineStore('room-social', () => {
     () => undefined,
     () => [roomId.value],
   )
+  holdResource('room-detail', () => [roomId.value])
   const conversation = computed(() =>
     roomId.value ? chat.conversations.find((row) => row.room_id === roomId.value) : undefined,
   )

@@ -2,6 +2,7 @@ import type { ChatMessage, Conversation, ConversationKind } from '@vostrala/api/
 import { shallowRef } from 'vue'
 import { countsAsServiceUnread, isCheckinKind, lastMessageFields } from '../model'
 import type { ListLoads } from './list-loads'
+import type { MessageLists } from './message-lists'
 import type { Previews } from './previews'
 import { signedInUserId, type ChatState } from './state'
 
@@ -22,7 +23,7 @@ export interface UnreadFilter {
 export type Rows = ReturnType<typeof createRows>
 
 /** What messages and the user's settings do to the rows of the list. */
-export function createRows(state: ChatState, loads: ListLoads, { isTemporary }: Previews) {
+export function createRows(state: ChatState, lists: MessageLists, loads: ListLoads, { isTemporary }: Previews) {
   const { conversations, rowOf } = state
   /** The conversation that a new message moved last; `silent` for a check-in. */
   const lastBumped = shallowRef<{ id: number; kind: 'new' | 'silent'; token: number } | null>(null)
@@ -52,8 +53,9 @@ export function createRows(state: ChatState, loads: ListLoads, { isTemporary }: 
     await loads.loadConversations(true).catch(() => {})
     if (!isCurrent()) return
     soughtSince = null
-    // A conversation that began after the list was asked for is not in its answer.
-    if ([...sought].some(isMissing)) void seekInList()
+    // A conversation that began, or a message that came, after the list was asked for is not in its answer.
+    const isBehind = (id: number) => (rowOf(id)?.last_seq ?? Infinity) < lists.localMax(id)
+    if ([...sought].some((id) => isMissing(id) || isBehind(id))) void seekInList()
   }
 
   /** Fetches the row of a conversation that the list lacks; only the fetch of a `single` one can be waited for. */

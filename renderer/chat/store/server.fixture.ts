@@ -34,10 +34,11 @@ export function delayAnswer<Args extends unknown[], T>(mock: {
 export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | null = null) {
   signIn()
   const server = { rows, granted: undefined as number[] | undefined, log: [] as ChatMessage[] }
+  let lastSeq = 0
 
   /** Stores a message without telling the client. */
   function write(fields: Partial<ChatMessage> = {}) {
-    const written = message(server.log.length + 1, fields)
+    const written = message(++lastSeq, fields)
     server.log.push(written)
     const first = server.rows.find(({ id }) => id === 1)
     if (first) Object.assign(first, { last_seq: written.seq, unread: written.seq - first.last_read_seq })
@@ -58,23 +59,22 @@ export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | 
     // Pages come in any order.
     history: vi.fn<ChatTransport['history']>(async (_id, query) => ({
       items: page(query).toReversed(),
-      last_seq: server.log.length,
+      last_seq: lastSeq,
     })),
     send: vi.fn<ChatTransport['send']>(
       async (_id, sent) =>
         server.log.find(({ client_msg_id }) => client_msg_id === sent.client_msg_id) ??
-        write({ body: '', ...sent, sender_user_id: ME }),
+        write({ body: '', ...sent, sender_user_id: ME, created_at: new Date().toISOString() }),
     ),
     read: vi.fn<ChatTransport['read']>(async () => {}),
     revoke: vi.fn<ChatTransport['revoke']>(async () => {}),
   }
   const cache = { load: vi.fn(async () => cached), save: vi.fn<(cache: ChatCache) => void>() }
-  const screen = { since: null as number | null, onScreen: null as number | null }
+  const screen = { since: null as number | null }
   const chat = createChatStore(
     () => transport,
     cache,
     () => screen.since,
-    () => screen.onScreen,
   )
 
   function push(pushed = write(), id = 1) {
@@ -89,6 +89,8 @@ export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | 
     cache,
     screen,
     write,
+    /** Spends a seq on a message that this user may not see. */
+    hide: () => void ++lastSeq,
     writeMany: (count: number) => range(1, count).forEach(() => write()),
     push,
     seqs: () => chat.listOf(1).map(({ seq }) => seq),

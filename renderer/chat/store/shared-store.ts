@@ -17,12 +17,7 @@ export function setChatNoticeView(conversationId: number | null): void {
 }
 
 const useStore = defineStore('chat', () => {
-  const store = createChatStore(
-    currentTransport,
-    bridgeChatCache,
-    () => onlineSessionSince.value,
-    conversationOnScreen,
-  )
+  const store = createChatStore(currentTransport, bridgeChatCache, () => onlineSessionSince.value)
   onAccountReset(store.reset)
   return store
 })

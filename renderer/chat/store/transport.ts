@@ -6,7 +6,7 @@ import type {
   SentMessage,
 } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
-import { NoAnswerError } from '../../core/request'
+import { inTime } from '../../core/request'
 import { socketReady, socketRequest } from '../../core/socket'
 
 /** How the store reaches the server. */
@@ -21,12 +21,7 @@ export interface ChatTransport {
 const HTTP_LIMIT_MS = 30_000
 
 /** Sends go one at a time: a request that stalls would hold up every later message of its conversation for ever. */
-function limited<T>(request: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const timer = setTimeout(() => reject(new NoAnswerError()), HTTP_LIMIT_MS)
-    request.then(resolve, reject).finally(() => clearTimeout(timer))
-  })
-}
+const limited = <T>(request: Promise<T>) => inTime(request, HTTP_LIMIT_MS)
 
 const httpTransport: ChatTransport = {
   list: (cursor, id, knownServiceIds) => limited(api.listConversations(cursor, id, knownServiceIds)),

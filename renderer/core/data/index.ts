@@ -16,4 +16,4 @@ export {
   type LobbyChange,
 } from './refresh'
 export { storeContainer } from './store-container'
-export { cachedRef, fetchResource, useResource, type Resource } from './use-resource'
+export { cachedRef, fetchResource, holdResource, useResource, type Resource } from './use-resource'

@@ -1,6 +1,6 @@
 import { useQuery, type UseQueryOptions, type UseQueryReturn } from '@pinia/colada'
 import { isAbort } from '@vostrala/obs'
-import { computed, toValue, type ComputedRef, type MaybeRefOrGetter, type WritableComputedRef } from 'vue'
+import { computed, getCurrentScope, toValue, watch, type ComputedRef, type MaybeRefOrGetter, type WritableComputedRef } from 'vue'
 import { accountEpoch } from './account-epoch'
 import { useAccount } from './account-store'
 import { queryCache } from './cache'
@@ -83,6 +83,28 @@ export function cachedRef<T>(
   })
 }
 
+/**
+ * Keeps the cached answer for as long as the calling scope lives, without fetching it. A `cachedRef` alone doesn't:
+ * the cache drops what has not been written for half an hour.
+ */
+export function holdResource(name: ResourceName, params: MaybeRefOrGetter<Params> = []): void {
+  const holder = getCurrentScope()
+  const answered = () => {
+    const entry = queryCache().get(accountKey(name, toValue(params)))
+    // Letting go of an entry would abort its first fetch.
+    return entry?.state.value.status === 'pending' ? undefined : entry
+  }
+  watch(
+    answered,
+    (entry, _before, onCleanup) => {
+      if (!entry) return
+      queryCache().track(entry, holder)
+      onCleanup(() => queryCache().untrack(entry, holder))
+    },
+    { immediate: true },
+  )
+}
+
 /** Asks once, without retries; unless forced, an answer that is still fresh serves. */
 export async function fetchResource<T>(
   name: ResourceName,
@@ -95,7 +117,7 @@ export async function fetchResource<T>(
   const key = accountKey(name, params)
   const shown = cache.get<T>(key)
   // A view that shows the entry keeps its own way of fetching it.
-  const entry = shown?.active ? shown : cache.ensure<T>({ key, query, retry: 0 })
+  const entry = shown?.active && shown.options ? shown : cache.ensure<T>({ key, query, retry: 0 })
   let call = force ? cache.fetch(entry) : cache.refresh(entry)
   for (;;) {
     const asked = entry.pending

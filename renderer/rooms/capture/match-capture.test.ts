@@ -166,6 +166,16 @@ test('a slow stop doesn’t end the capture that followed it', async () => {
   expect([capture.phase, capture.roomId, capture.error]).toEqual(['publishing', 5, ''])
 })
 
+test('a release that gets no answer doesn’t keep the next room from recording', async () => {
+  await start()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  vi.mocked(api.stopMatchMedia).mockReturnValueOnce(pending<void>().promise)
+  setActiveRoom({ id: 6, title: '' })
+  await vi.advanceTimersByTimeAsync(20_000)
+  await capture.start(803, 6, 'window:1', false)
+  expect([capture.phase, capture.roomId, capture.error]).toEqual(['publishing', 6, ''])
+})
+
 test('a failed release is told, but not in the next room', async () => {
   vi.mocked(api.stopMatchMedia).mockRejectedValue(new TypeError('Failed to fetch'))
   await start()

@@ -4,6 +4,7 @@ import { computed, reactive, watch } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
 import { onAccountReset, storeContainer } from '../../core/data'
+import { inTime } from '../../core/request'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 
@@ -38,10 +39,10 @@ const useStore = defineStore('match-capture', () => {
   /** Raised by every start and stop; whoever comes back from a wait under another number has been overtaken. */
   let generation = 0
   /** Raised whenever the error is cleared: a failure from before belongs to another capture or room. */
-  let errorSlate = 0
+  let errorClears = 0
 
   function clearError() {
-    errorSlate += 1
+    errorClears += 1
     state.error = ''
   }
 
@@ -61,7 +62,7 @@ const useStore = defineStore('match-capture', () => {
 
   async function stop(): Promise<void> {
     const own = ++generation
-    const slate = errorSlate
+    const clearsBefore = errorClears
     const { publisherId } = state
     const room = connection
     clearInterval(pollTimer)
@@ -70,9 +71,10 @@ const useStore = defineStore('match-capture', () => {
 
     if (room) await room.disconnect().catch(() => {})
     try {
-      if (publisherId !== null) await api.stopMatchMedia(publisherId)
+      // Until this ends no capture can start, and in the next room there is no button for a second stop.
+      if (publisherId !== null) await inTime(api.stopMatchMedia(publisherId))
     } catch (failure) {
-      if (slate === errorSlate) state.error = failureText(failure, '停止录制失败')
+      if (clearsBefore === errorClears) state.error = failureText(failure, '停止录制失败')
     }
     // A second stop has nothing to wait for, and after it a new capture may be running.
     if (own === generation) Object.assign(state, { phase: 'idle', roomId: null, sourceName: '' })
@@ -140,9 +142,9 @@ const useStore = defineStore('match-capture', () => {
       if (overtaken()) return
       const text = `${step}失败：${failure instanceof Error ? `${failure.name}: ${failure.message}` : '未知错误'}`
       console.warn('[match-capture]', text)
-      const slate = errorSlate
+      const clearsBefore = errorClears
       await stop()
-      if (slate === errorSlate) state.error = text
+      if (clearsBefore === errorClears) state.error = text
     }
   }
 

@@ -1,8 +1,8 @@
 import type { CloudHost, CloudHostCreateRequest } from '@vostrala/api/records/cloud-hosts'
 import { computed, ref } from 'vue'
 import { api } from '../../core/api'
+import { inTime } from '../../core/request'
 import { failureText } from '../../ui'
-import { inTime } from '../gate/in-time'
 import { useModpackChoice } from './modpack-choice'
 import { useServerChoice } from './server-choice'
 

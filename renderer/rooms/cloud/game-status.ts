@@ -4,6 +4,8 @@ import { computed, watch } from 'vue'
 import { api } from '../../core/api'
 import { accountKey, queryCache, useResource } from '../../core/data'
 
+export type OnlineStatus = CloudGameStatus & Required<Pick<CloudGameStatus, 'mc'>>
+
 const STALE_MS = 10_000
 const REFETCH_MS = 15_000
 
@@ -53,7 +55,7 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
   return {
     /** The state of the machine, once it has told one. */
     machineState: computed(() => live.value?.host_status),
-    online: computed(() =>
+    online: computed((): OnlineStatus | null =>
       live.value?.state === 'online' && live.value.mc ? { ...live.value, mc: live.value.mc } : null,
     ),
     reset() {

@@ -1,8 +1,8 @@
 import type { CloudHost } from '@vostrala/api/records/cloud-hosts'
 import { computed, onScopeDispose, ref, shallowRef, type Ref } from 'vue'
 import { api } from '../../core/api'
+import { inTime } from '../../core/request'
 import { failureText } from '../../ui'
-import { inTime } from '../gate/in-time'
 
 /** The user's own cloud hosts, as the server judges them for this room. A failed load is told in `error`. */
 export function useOwnHosts(roomId: () => number, error: Ref<string>) {

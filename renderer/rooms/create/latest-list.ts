@@ -1,6 +1,6 @@
 import { onScopeDispose, shallowReactive } from 'vue'
+import { inTime } from '../../core/request'
 import { failureText } from '../../ui'
-import { inTime } from '../gate'
 
 /** A list that follows a choice in the form: only the newest request counts, however the answers overtake each other. */
 export function useLatestList<Item>(otherwise: string) {

@@ -2,6 +2,7 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { api } from '../../core/api'
+import { inTime } from '../../core/request'
 import {
   isRoomConnected,
   markOverlayHost,
@@ -10,7 +11,7 @@ import {
   setActiveRoom,
   useOverlay,
 } from '../../seat'
-import { inTime, rememberRoomPassword } from '../gate'
+import { rememberRoomPassword } from '../gate'
 import { clearCreatedCloudRoom, markCreatedCloudRoom } from '../widgets'
 import { rememberGame } from './game-choice'
 

@@ -1,15 +1,12 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
-import { siteLinks } from '@vostrala/site'
 import { computed, ref, shallowRef, type Ref } from 'vue'
-import { buildRoomInviteText } from '../../chat'
 import { api } from '../../core/api'
-import { gameName } from '../../core/catalog'
-import { accountKey, queryCache, useAccount } from '../../core/data'
+import { useAccount } from '../../core/data'
 import { clubEntry, clubName } from '../../core/directories'
+import { inTime } from '../../core/request'
 import { displayName, friendList, presenceText, refreshFriendsAndRequests } from '../../people'
 import { failureText } from '../../ui'
-import { inTime } from '../gate/in-time'
-import { useCopied } from '../widgets/copied'
+import { useInviteCopier } from './invite-copier'
 
 /** Friends and clubs together, in one request. */
 export const MAX_TARGETS = 10
@@ -19,21 +16,6 @@ interface InviteOutcome {
   failed: { label: string; reason: string }[]
 }
 
-const roomInviteText = (room: RoomDetail, password: string) =>
-  buildRoomInviteText({
-    template: room.club_invite_template,
-    club: room.club_name,
-    title: room.title,
-    game: gameName(room.game),
-    roomCode: room.code,
-    siteUrl: siteLinks.join(room.code),
-    password,
-  })
-
-/** The friends' first load runs: an empty list doesn't yet mean that there are none. */
-export const friendsAwaited = (): boolean =>
-  queryCache().get(accountKey('friends'))?.state.value.status === 'pending'
-
 export function useInviteModel(props: { room: RoomDetail; password?: string }, onClose: () => void) {
   const search = ref('')
   const pickedUsers = shallowRef(new Set<number>())
@@ -41,7 +23,7 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
   const sending = ref(false)
   const error = ref('')
   const outcome = ref<InviteOutcome | null>(null)
-  const { copied, copy } = useCopied()
+  const { copied, copyRoomInvite } = useInviteCopier()
 
   refreshFriendsAndRequests().catch(() => {})
 
@@ -51,8 +33,8 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
   })
   const clubs = computed(() =>
     useAccount().myClubs.filter(
-      ({ club_id: id, subscribed, banned_at }) =>
-        subscribed && !banned_at && id === (props.room.club_id ?? id),
+      ({ club_id, subscribed, banned_at }) =>
+        subscribed && !banned_at && (!props.room.club_id || club_id === props.room.club_id),
     ),
   )
   // A membership comes without its club's name, and unnamed rows can't be told apart. The reply fills the directory.
@@ -120,7 +102,7 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
     presenceText,
     toggleUser: (id: number) => toggle(pickedUsers, id),
     toggleClub: (id: number) => toggle(pickedClubs, id),
-    copyInvite: () => copy(roomInviteText(props.room, props.password ?? '')),
+    copyInvite: () => copyRoomInvite(props.room, props.password ?? ''),
     send,
     close() {
       if (!sending.value) onClose()

@@ -3,16 +3,12 @@ import type { ClubMembership } from '@vostrala/api/records/session'
 import type { Friend } from '@vostrala/api/records/social'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../core/api'
-import { useAccount } from '../../core/data'
+import { accountKey, queryCache, useAccount } from '../../core/data'
 import { useClubs } from '../../core/directories'
 import { control, press, settle, text } from '../../login/as-user.fixture'
 import { cachedFriends } from '../../people/cached-friends'
-import { find, show, texts, useSignedInPage } from '../widgets/shown.fixture'
+import { find, pending, show, texts, useSignedInPage } from '../widgets/shown.fixture'
 import InviteDialog from './InviteDialog.vue'
-
-vi.mock('../../people/friend-actions', () => ({
-  refreshFriendsAndRequests: () => Promise.reject(new Error('offline')),
-}))
 
 useSignedInPage()
 beforeEach(() => {
@@ -59,6 +55,19 @@ test('a club that the page hasn’t met is looked up', () => {
   useAccount().myClubs.push({ club_id: 9, subscribed: true } as ClubMembership)
   open()
   expect(lookUp.mock.calls).toEqual([[9]])
+})
+
+test('nobody is told that they have no friends before the server has said so', async () => {
+  queryCache().remove(queryCache().get(accountKey('friends'))!)
+  const first = pending<Friend[]>()
+  vi.spyOn(api, 'listFriends').mockReturnValueOnce(first.promise).mockResolvedValue([])
+  const said = async () => (await settle(), texts('.app-placeholder p'))
+  open()
+  expect(await said()).toEqual(['加载中…'])
+  first.reject(new TypeError('Failed to fetch'))
+  expect(await said()).toEqual(['加载失败，请重试'])
+  await press('重试')
+  expect(await said()).toEqual(['还没有好友，先去加一个'])
 })
 
 test('the search finds friends in either case', async () => {

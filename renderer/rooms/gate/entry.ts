@@ -4,9 +4,9 @@ import { computed, ref, shallowRef } from 'vue'
 import { isClubStaffConfirmationRequired } from '../../core/api/refusals'
 import { getRoom } from '../../core/api/rooms'
 import { fetchResource, isClubStaff } from '../../core/data'
+import { inTime } from '../../core/request'
 import { clearCancelledJoin, useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
-import { inTime } from './in-time'
 import { joinRoomWithPassword, storeRoomDetail } from './join'
 import { membershipGateFromError, membershipPrecheck } from './membership-gate'
 import {
@@ -26,6 +26,11 @@ export const roomGateError = ref('')
 const newestRun = shallowRef<{ roomId: number } | null>(null)
 /** The room that the user is on their way into; 0 for none. Its join button shows that. */
 export const gatedRoomId = computed(() => newestRun.value?.roomId ?? 0)
+
+/** The user has gone elsewhere: a room that answers now neither asks nor seats them. An open question stays. */
+export function abandonRoomEntry(): void {
+  newestRun.value = null
+}
 
 export const joinFailureText = (error: unknown) => failureText(error, '进入房间失败')
 

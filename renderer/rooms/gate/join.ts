@@ -2,9 +2,8 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 // Not through `api`: the gate is in the first script, and the whole facade would come with it.
 import { joinRoom } from '../../core/api/rooms'
 import { accountEpoch, cachedRef } from '../../core/data'
-import { accountSwitched } from '../../core/request'
+import { accountSwitched, inTime } from '../../core/request'
 import { setActiveRoom } from '../../seat'
-import { inTime } from './in-time'
 import { resolveStaffConfirmPrompt, staffConfirmPrompt } from './prompts'
 
 /** The last accepted password of each room, for as long as the page lives. */

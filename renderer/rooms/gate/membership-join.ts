@@ -3,9 +3,9 @@ import { isAbort } from '@vostrala/obs'
 import { onScopeDispose, ref } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
 import { isMembershipUsable } from '../../core/club-membership'
+import { inTime } from '../../core/request'
 import { useSession } from '../../core/session'
 import { joinFailureText } from './entry'
-import { inTime } from './in-time'
 import { joinRoomWithPassword } from './join'
 import {
   followPrompt,

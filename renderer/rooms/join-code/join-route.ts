@@ -10,8 +10,8 @@ import {
 } from 'vue-router'
 import { normalizeRoomCode } from '../../chat'
 import { api } from '../../core/api'
+import { inTime } from '../../core/request'
 import { failureText } from '../../ui'
-import { inTime } from '../gate'
 
 /** Turns the route's room code into the room's own route. */
 export function useJoinRoute() {

@@ -1,7 +1,7 @@
 import type { RoomSummary } from '@vostrala/api/records/rooms'
 import { onScopeDispose, shallowRef, watch, type Ref } from 'vue'
 import { api } from '../../core/api'
-import { inTime } from '../gate'
+import { inTime } from '../../core/request'
 
 /** Room codes leave out what can be misread: I, O, 0 and 1. */
 export const lobbyRoomCodePattern = /^[A-HJ-NP-Z2-9]{6}$/i

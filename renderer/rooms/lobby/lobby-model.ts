@@ -5,11 +5,11 @@ import { useRouter } from 'vue-router'
 import { api } from '../../core/api'
 import { catalogGames, gameName } from '../../core/catalog'
 import { featureFlags, refreshResources, useResource } from '../../core/data'
+import { inTime } from '../../core/request'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
 import { displayName, points } from '../../people'
 import { useActiveRoom } from '../../seat'
-import { inTime } from '../gate'
 import { useRoomRealname } from '../room-realname'
 import { useCodeLookup } from './code-lookup'
 import { useQuickMatch } from './quick-match'
@@ -101,7 +101,11 @@ export function useLobbyModel() {
     () => game.value !== 'all',
   )
 
-  const pageCount = computed(() => Math.max(1, Math.ceil(rooms.data.value.total / PAGE_SIZE)))
+  const pageCount = computed<number>((last = 1) => {
+    // A later page that fails has no total. Taken as 0, it would send the user back to the first without a word.
+    if (page.value > 1 && (rooms.loading.value || rooms.errorText.value)) return last
+    return Math.max(1, Math.ceil(rooms.data.value.total / PAGE_SIZE))
+  })
   const goPage = (next: number) => void (page.value = Math.min(Math.max(1, next), pageCount.value))
   watch(pageCount, () => goPage(page.value))
 

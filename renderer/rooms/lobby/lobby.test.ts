@@ -1,13 +1,11 @@
 import type { QuickMatchRoom } from '@vostrala/api/records/rooms'
 import { beforeEach, expect, test, vi, type MockInstance } from 'vitest'
-import { h, provide, reactive, ref, toRefs } from 'vue'
+import { h, reactive } from 'vue'
 import { api } from '../../core/api'
 import { featureFlags } from '../../core/data'
 import { useWorkspace } from '../../core/workspace'
 import { control, press, text } from '../../login/as-user.fixture'
 import { setActiveRoom } from '../../seat'
-import { teachingScopeKey, type TeachingScope } from '../../teaching'
-import { teachingModelSchemas } from '../../teaching/schemas'
 import { aRoom, holdNext, pass, refusal, signIn, useTestPage } from '../gate/rooms.fixture'
 import { useRoomRealname } from '../room-realname'
 import { useLobbyModel } from './lobby-model'
@@ -157,34 +155,6 @@ test('one hide flag shows the toggle on, and one press turns both off', async ()
   expect(text()).toContain('可加入筛选正开着')
   await press('可加入')
   expect(useWorkspace()).toMatchObject({ lobbyHideLocked: false, lobbyHidePassword: false })
-})
-
-test('a tour shows the lobby from its own data, without a request', async () => {
-  const scope = {
-    id: 'tour',
-    presentation: { overview: ref(false) },
-    person: () => undefined,
-    model(view: 'LobbyView' | 'RoomList') {
-      const { fields, actions } = teachingModelSchemas[view]
-      const state = reactive({
-        ...structuredClone(fields),
-        filtered: rooms,
-        keyword: '',
-        game: 'all',
-        sort: 'points',
-      })
-      return { ...toRefs(state), ...Object.fromEntries(actions.map((name) => [name, () => ''])) }
-    },
-  }
-  page.show(() => {
-    provide(teachingScopeKey, scope as unknown as TeachingScope)
-    return () => h(LobbyView)
-  })
-  await pass()
-  const targets = ['.filters [aria-label="按游戏筛选"]', '.filters input[type="search"]', '.rooms > .room']
-  for (const target of [...targets, '[data-guide-action="create-room"]'])
-    expect(document.querySelector(target), target).not.toBeNull()
-  expect(list).not.toHaveBeenCalled()
 })
 
 test.each([

@@ -1,8 +1,8 @@
 import type { QuickMatchRoom } from '@vostrala/api/records/rooms'
 import { ref, shallowRef, type Ref } from 'vue'
 import { api } from '../../core/api'
+import { inTime } from '../../core/request'
 import { failureText } from '../../ui'
-import { inTime } from '../gate'
 
 export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
   const matching = ref(false)

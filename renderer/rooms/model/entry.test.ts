@@ -1,6 +1,7 @@
 import type { RoomDetail, SettleResult } from '@vostrala/api/records/rooms'
 import { describe, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
+import { cachedRef } from '../../core/data'
 import { refreshMe } from '../../core/session'
 import { applyActiveRoomPush, clearCancelledJoin, exitingRoom, setActiveRoom } from '../../seat'
 import { leaseFor, switchAccount } from '../../seat/network.fixture'
@@ -133,6 +134,15 @@ describe('entering', () => {
     expect(stage.model).toMatchObject({ loading: true, error: '' })
     await pass()
     expect(stage.model.room?.title).toBe('矿洞')
+  })
+
+  test('a room that nobody connects to stays on its page, and leaves the cache half an hour after it', async () => {
+    await stage.open(visitedRoom({ has_password: true }))
+    await pass(31 * 60_000)
+    expect(stage.model.room).toMatchObject({ id: 7 })
+    await stage.go('/lobby')
+    await pass(31 * 60_000)
+    expect(cachedRef('room-detail', () => null, [7]).value).toBeNull()
   })
 
   test('a room that closes takes its network and seat with it', async () => {

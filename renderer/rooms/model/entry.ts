@@ -2,6 +2,7 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { isAbort } from '@vostrala/obs'
 import { computed, ref, watch } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
+import { inTime } from '../../core/request'
 import {
   beginJoinAttempt,
   exitingRoom,
@@ -14,7 +15,6 @@ import {
 } from '../../seat'
 import { failureText } from '../../ui'
 import {
-  inTime,
   membershipGateFromError,
   openMembershipPrompt,
   openPasswordPrompt,

@@ -1,9 +1,9 @@
 import { ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { fetchResource } from '../../core/data'
+import { inTime } from '../../core/request'
 import { clearActiveRoom, exitingRoom, setActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
-import { inTime } from '../gate'
 import type { RoomPage } from './room-page'
 
 interface AfterLoad {

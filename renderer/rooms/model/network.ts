@@ -2,6 +2,7 @@ import { computed, ref, watch } from 'vue'
 import type { OverlayState, TransportProto } from '../../../bridge'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { inTime } from '../../core/request'
 import {
   applyHostRelayToggle,
   effectiveForceRelay,
@@ -14,7 +15,6 @@ import {
   setRoomLatencyFirst,
   setRoomTransportProto,
 } from '../../seat'
-import { inTime } from '../gate'
 import type { RoomPage } from './room-page'
 
 export const RELOAD_WARNING = '切换后会重新加载房间网络，可能断开游戏连接！'

@@ -1,7 +1,7 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { useRoute } from 'vue-router'
-import { accountEpoch, cachedRef } from '../../core/data'
+import { accountEpoch, cachedRef, holdResource } from '../../core/data'
 import { useSession } from '../../core/session'
 import {
   canEnterRoom,
@@ -31,6 +31,7 @@ export function useRoomPage() {
     () => null,
     () => [roomId.value],
   )
+  holdResource('room-detail', () => [roomId.value])
 
   let gone = false
   onScopeDispose(() => (gone = true))

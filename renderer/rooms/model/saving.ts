@@ -1,5 +1,5 @@
 import { ref } from 'vue'
-import { inTime } from '../gate'
+import { inTime } from '../../core/request'
 import type { RoomPage } from './room-page'
 
 interface Change<Answer> {

@@ -3,13 +3,18 @@ import { computed, toValue, type MaybeRefOrGetter } from 'vue'
 import { api } from '../../core/api'
 import { useResource } from '../../core/data'
 
+interface GameTagList {
+  items: GameTag[]
+  maxPerRoom: number
+}
+
 /** The tags that rooms of a game may carry. */
 export function useGameTags(game: MaybeRefOrGetter<string>) {
-  const tags = useResource(
+  const tags = useResource<GameTagList>(
     'game-tags',
     () => [toValue(game)],
     () => api.getGameTags(toValue(game)),
-    () => ({ items: [] as GameTag[], maxPerRoom: 0 }),
+    () => ({ items: [], maxPerRoom: 0 }),
     () => toValue(game) !== '',
   )
   const options = computed(() => tags.data.value.items)

@@ -70,7 +70,7 @@ export function stewardRoutes(world: World, api: Routes, chat: Chat) {
         avatar_url,
         passport_id,
       }))
-    return { ...call.page(rows), members, member_total: members.length }
+    return { ...call.page(rows), members: call.page(members).items, member_total: members.length }
   })
 
   api.signedIn('GET /conversations/{id}/participants', (call, user) => ({

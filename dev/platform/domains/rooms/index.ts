@@ -6,6 +6,7 @@ import { cloudRoutes } from './cloud'
 import { keepCompany } from './company'
 import { createEntry } from './entry'
 import { roomListRoutes } from './lists'
+import { luckyBagRoutes } from './lucky-bags'
 import { roomMediaRoutes } from './media'
 import { roomNetworkRoutes } from './network'
 import { createRoomPushes } from './pushes'
@@ -22,6 +23,7 @@ export function roomRoutes(world: World, api: Routes, chat: Chat, media: MediaSe
   roomListRoutes(world, api, pushes)
   roomSettingRoutes(world, api, chat, pushes, company.invited)
   roomMediaRoutes(world, api, media)
+  luckyBagRoutes(world, api)
   cloudRoutes(world, api, pushes)
   return {
     entry,

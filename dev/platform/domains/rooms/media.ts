@@ -1,11 +1,10 @@
-import type { LuckyBagClaimResult, LuckyBagStatus } from '@vostrala/api/records/rooms'
 import type { MatchMediaStart, MatchMediaStatus, RoomMediaAvailability } from '@vostrala/api/records/voice'
 import { signGrant, type MediaServer } from '../../../media'
 import { refuse } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
 import type { User } from '../../world/people'
-import { findRoom, roomOf, seatedRoom, seatOf } from './lookup'
+import { findRoom, roomOf, seatOf } from './lookup'
 import { mediaGrant, mediaIdentity, mediaUrl } from './media-server'
 
 interface Publisher {
@@ -14,10 +13,9 @@ interface Publisher {
   stopped: boolean
 }
 
-/** Recordings of matches, and the lucky bags that clubs hand out in rooms. */
+/** Recordings of matches. */
 export function roomMediaRoutes(world: World, api: Routes, media: MediaServer) {
   const publishers = new Map<number, Publisher>()
-  const claims = new Map<string, LuckyBagStatus['claim']>()
 
   const openMatch = (id: number | null) =>
     world.matches.find((match) => match.id === id && match.status !== 'finished')
@@ -58,27 +56,5 @@ export function roomMediaRoutes(world: World, api: Routes, media: MediaServer) {
   api.signedIn('POST /media/publishers/{id}/stop', (call, user) => {
     ownPublisher(call.id(), user).stopped = true
     return {}
-  })
-
-  api.signedIn('GET /rooms/{id}/lucky-bags/{distributionID}', (call, user): LuckyBagStatus => {
-    const claim = claims.get(`${user.id}/${call.param('distributionID')}`)
-    return { claimed: !!claim, can_claim: !claim, reason: '', claim }
-  })
-
-  api.signedIn('POST /rooms/{id}/lucky-bags/{distributionID}/claim', (call, user): LuckyBagClaimResult => {
-    seatedRoom(world, call.id(), user)
-    const key = `${user.id}/${call.param('distributionID')}`
-    if (claims.has(key)) refuse(400, 'already_claimed', '你已经领过这个福袋了')
-    // The same people win at every start, so that both outcomes can be shown.
-    const won = user.id % 2 === 1
-    const prize = {
-      kind: 'ticket' as const,
-      name: '平台日卡',
-      quantity: 1,
-      validity_days: 30,
-      description: '',
-    }
-    claims.set(key, won ? { won, prize } : { won })
-    return won ? { won, prize } : { won, miss_text: '差一点点，下次一定' }
   })
 }

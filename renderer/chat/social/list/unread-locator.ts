@@ -1,4 +1,4 @@
-import { computed, nextTick, onMounted, shallowRef, watch, type Ref } from 'vue'
+import { computed, nextTick, shallowRef, watch, type Ref } from 'vue'
 import { useSocialView } from '../view-model'
 
 type Direction = 'up' | 'down'
@@ -66,7 +66,17 @@ export function useUnreadLocator(viewport: Readonly<Ref<HTMLElement | null>>) {
     updateFloatingUnread,
     { flush: 'post' },
   )
-  onMounted(updateFloatingUnread)
+  // Rows also leave the viewport when the window is resized or the voice bar appears.
+  watch(
+    viewport,
+    (list, _before, onCleanup) => {
+      if (!list) return
+      const observer = new ResizeObserver(updateFloatingUnread)
+      observer.observe(list)
+      onCleanup(() => observer.disconnect())
+    },
+    { flush: 'post' },
+  )
 
   return { floatingUnread, updateFloatingUnread, locateUnread, jumpToNextUnread }
 }

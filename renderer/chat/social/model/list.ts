@@ -1,12 +1,15 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { computed, reactive, ref, watch } from 'vue'
 import { accountEpoch, useAccount } from '../../../core/data'
+import { lookupPeople } from '../../../core/directories'
 import {
   compareConversations,
   conversationLabel,
   conversationSummary,
+  decodeMentions,
   hasMention,
   isServiceSteward,
+  lastMessagePreview,
 } from '../../model'
 import { channelOf, isStewardSideConversation } from './channels'
 import { folded, type Selection } from './selection'
@@ -17,6 +20,7 @@ export type ConversationList = ReturnType<typeof useConversationList>
 
 export const isUnread = (row: Conversation): boolean => row.unread > 0 || hasMention(row)
 export const isPending = (row: Conversation): boolean => isServiceSteward(row) && row.service_pending
+const mentionedIn = (row: Conversation) => decodeMentions(lastMessagePreview(row), String).spans.map(({ uid }) => uid)
 const filters = { all: () => true, unread: isUnread, pending: isPending }
 
 /** Which conversations are listed, and in which order. */
@@ -94,6 +98,13 @@ export function useConversationList(selection: Selection) {
     const room = roomConversation.value
     return room && matchesSearch(room) && passesFilter(room) ? [room, ...chatRows()] : chatRows()
   })
+
+  // A summary names whom its message mentions, who may be nobody that the user has met.
+  watch(
+    () => (expanded.value ? filteredConversations.value.flatMap(mentionedIn) : []),
+    (userIds) => lookupPeople(userIds),
+    { immediate: true },
+  )
 
   const showStewardConversationsToggle = computed(
     () =>

@@ -13,6 +13,7 @@ type StewardInboxPage = Awaited<ReturnType<typeof api.listClubServiceInbox>> & {
 export interface StewardSearchMember {
   clubId: number
   clubName: string
+  clubAvatarUrl?: string | null
   userId: number
   nickname: string
   passportId: string
@@ -106,6 +107,7 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
       onePer(results.value.get(club.id)?.members ?? [], ({ user_id }) => user_id).map((member) => ({
         clubId: club.id,
         clubName: club.name ?? '',
+        clubAvatarUrl: club.avatar_url,
         userId: member.user_id,
         nickname: member.nickname,
         passportId: member.passport_id,

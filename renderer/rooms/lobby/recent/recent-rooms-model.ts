@@ -4,8 +4,8 @@ import { useRoute, useRouter } from 'vue-router'
 import { api } from '../../../core/api'
 import { bridge } from '../../../core/bridge'
 import { useResource } from '../../../core/data'
+import { inTime } from '../../../core/request'
 import { useSession } from '../../../core/session'
-import { inTime } from '../../gate'
 import { groupByDay, pagerEntries } from './recent-rows'
 
 const PAGE_SIZE = 5

@@ -1,0 +1,140 @@
+import type { Page } from 'playwright-core'
+import { startClient } from '../../tests/client'
+import type { Platform } from '../platform'
+import type { Message } from '../platform/world/threads'
+import { median } from './measure/median'
+
+const PAGE = 50
+const HELD = 400
+const HISTORY = 10_000
+const ROUNDS = 7
+const SENTENCE = 'tonight at nine, bring torches and some bread'
+/** Pages that are compared are measured this many in a row: a single one may meet the garbage collector. */
+const SAMPLE = 9
+
+/** Every page holds the same mixture. */
+function fillConversation({ controls: { chat } }: Platform, me: number, peer: number, count: number) {
+  const id = chat.direct(me, peer)
+  const others: Partial<Message>[] = [
+    { kind: 'image', image_id: 'seed-sunset', image: { width: 640, height: 360 } },
+    { kind: 'sticker', payload: { pack: 'team', id: 2 } },
+    { kind: 'invite', payload: { room_id: 2003, code: 'CHEDU4' } },
+    { body: `<@${me}> ${'换乘站的图纸我改了一版，大家有空看看。'.repeat(4)}`, mentions: [me] },
+  ]
+  for (let filled = 0; filled < count; filled += PAGE) {
+    chat.fill(id, 23, me)
+    for (const part of others) chat.post(id, { sender_user_id: peer, ...part })
+    chat.fill(id, 23, peer)
+  }
+}
+
+const drawn = (page: Page) =>
+  page.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))')
+
+/** In processor time of the page's own thread, which doesn't grow when the machine is busy with something else. */
+async function createMeter(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  async function read(metric: string) {
+    const { metrics } = await session.send('Performance.getMetrics')
+    return metrics.find(({ name }) => name === metric)!.value
+  }
+  return {
+    async ms(work: () => Promise<unknown>) {
+      const before = await read('TaskDuration')
+      await work()
+      return ((await read('TaskDuration')) - before) * 1000
+    },
+    async memory() {
+      await session.send('HeapProfiler.collectGarbage')
+      const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
+      return { mebibytes: (usedSize + embedderHeapUsedSize) / 2 ** 20, nodes: await read('Nodes') }
+    },
+  }
+}
+type Meter = Awaited<ReturnType<typeof createMeter>>
+
+async function open(page: Page, name: string) {
+  await page.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^聊天/ }).click()
+  await page.locator('.conversation-row', { hasText: name }).click()
+  await page.getByPlaceholder(`发送给${name}`).click()
+  await page.locator('.stream-skeleton').waitFor({ state: 'detached' })
+}
+
+/** Scrolls to the top, and waits until the page before it stands there with its picture. */
+async function scrollBack(page: Page) {
+  await page.locator('.chat-panel .stream').evaluate(async (stream) => {
+    const first = stream.querySelector('[data-key]')
+    stream.scrollTop = 0
+    while (stream.querySelector('[data-key]') === first || stream.querySelector('.image-message .state'))
+      await new Promise((resolve) => setTimeout(resolve, 20))
+  })
+  await drawn(page)
+}
+
+async function keyPresses(page: Page, meter: Meter, full: string, empty: string) {
+  async function costIn(name: string) {
+    await open(page, name)
+    const costs: number[] = []
+    for (const key of SENTENCE)
+      costs.push(await meter.ms(() => page.keyboard.type(key).then(() => drawn(page))))
+    await page.locator('.chat-panel textarea').clear()
+    return median(costs)
+  }
+
+  await open(page, full)
+  for (let held = PAGE; held < HELD; held += PAGE) await scrollBack(page)
+  const rounds: [number, number][] = []
+  // In turns, so that warming up falls on both.
+  for (let round = 0; round < ROUNDS; round++) rounds.push([await costIn(empty), await costIn(full)])
+  const rows = await page.locator('.chat-panel [data-key]').count()
+  if (rows !== HELD) throw new Error(`the measured conversation shows ${rows} messages`)
+
+  const [without, within] = [median(rounds.map(([ms]) => ms)), median(rounds.map(([, ms]) => ms))]
+  return `a key press under ${HELD} messages: ${within.toFixed(2)} ms, under none ${without.toFixed(2)} ms: ${(within / without).toFixed(2)} times`
+}
+
+async function scrollingBack(page: Page, meter: Meter, name: string) {
+  async function pages(count: number) {
+    const costs: number[] = []
+    while (costs.length < count) costs.push(await meter.ms(() => scrollBack(page)))
+    return costs
+  }
+
+  await open(page, name)
+  // The first page came with the opening.
+  await pages(8)
+  const tenth = median(await pages(SAMPLE))
+  const early = await meter.memory()
+  const last = median((await pages(HISTORY / PAGE - 9 - SAMPLE)).slice(-SAMPLE))
+  const late = await meter.memory()
+  await page.getByText('第 1 条', { exact: true }).waitFor({ state: 'attached' })
+
+  return [
+    `scrolling back through ${HISTORY} messages, the last page: ${last.toFixed(0)} ms, the tenth ${tenth.toFixed(0)} ms: ${(last / tenth).toFixed(2)} times`,
+    `the page's memory meanwhile: ${early.mebibytes.toFixed(1)} to ${late.mebibytes.toFixed(1)} MiB, ${early.nodes} to ${late.nodes} nodes`,
+  ]
+}
+
+/** What the length of a conversation costs whoever types in it or reads it. */
+export async function bench(): Promise<string[]> {
+  const client = await startClient()
+  try {
+    const { platform } = client
+    const me = platform.accounts[0]!.userId
+    const [full, long, empty] = [platform.accounts[2]!, platform.accounts[3]!, platform.accounts[4]!]
+    fillConversation(platform, me, full.userId, HELD)
+    fillConversation(platform, me, long.userId, HISTORY)
+    platform.controls.chat.direct(me, empty.userId)
+
+    const page = await client.signIn()
+    await page.setViewportSize({ width: 1400, height: 820 })
+    const meter = await createMeter(page)
+    return [
+      await keyPresses(page, meter, full.nickname, empty.nickname),
+      ...(await scrollingBack(page, meter, long.nickname)),
+    ]
+  } finally {
+    await client.stop()
+  }
+}

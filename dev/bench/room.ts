@@ -1,0 +1,124 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { CDPSession, Page } from 'playwright-core'
+import { startClient } from '../../tests/client'
+import { teammates } from '../platform'
+
+const FEW_STAYS = 5
+const MANY_STAYS = 50
+const TITLE = '跑分专用车'
+/** Longer than a notice, a fade or a farewell to a server lasts. */
+const SETTLE_SECONDS = 10
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
+
+/** In the page, before its scripts: `pendingTimers` holds every timer that has neither run nor been cleared. */
+const COUNT_TIMERS = `{
+  const pending = (window.pendingTimers = new Set())
+  const { setTimeout, setInterval, clearTimeout } = window
+  window.setTimeout = (run, ms, ...args) => {
+    const id = setTimeout(() => (pending.delete(id), run(...args)), ms)
+    pending.add(id)
+    return id
+  }
+  window.setInterval = (...args) => {
+    const id = setInterval(...args)
+    pending.add(id)
+    return id
+  }
+  window.clearTimeout = window.clearInterval = (id) => (pending.delete(id), clearTimeout(id))
+}`
+
+/** In the page: from the next click until members have been drawn, less the time in which the room's calls were out. */
+const TIME_ENTRY = `window.entryTime = new Promise((resolve) => {
+  const calls = []
+  const network = new PerformanceObserver((list) => calls.push(...list.getEntries()))
+  network.observe({ type: 'resource' })
+  let clicked
+  addEventListener('click', (event) => (clicked = event.timeStamp), { once: true, capture: true })
+
+  const screen = new MutationObserver(() => {
+    if (!document.querySelector('.member-panel .member')) return
+    screen.disconnect()
+    const listed = performance.now()
+    requestAnimationFrame(() => setTimeout(() => {
+      const drawn = performance.now()
+      calls.push(...network.takeRecords())
+      network.disconnect()
+      const waited = [/\\/rooms\\/\\d+$/, /\\/join$/]
+        .map((route) => calls.find(({ name, responseEnd }) => route.test(name) && responseEnd <= listed))
+        .reduce((sum, call) => sum + (call?.duration ?? 0), 0)
+      resolve(drawn - clicked - waited)
+    }))
+  })
+  screen.observe(document.body, { childList: true, subtree: true })
+}); undefined`
+
+/** Into the room until its network and voice are up, and out again; gives the entry's time. */
+async function stay(page: Page): Promise<number> {
+  const join = page.getByRole('article', { name: TITLE }).getByRole('link', { name: '加入' })
+  await join.waitFor()
+  await page.evaluate(TIME_ENTRY)
+  await join.click()
+  const ms = await page.evaluate<number>('entryTime')
+  await page.getByRole('status').getByText('房间网络已建立').waitFor()
+  await page.getByText('语音已连接').first().waitFor()
+
+  const exit = { name: '退出房间', exact: true }
+  await page.getByRole('button', exit).click()
+  await page.getByRole('dialog', exit).getByRole('button', exit).click()
+  await page.waitForURL(/#\/lobby$/)
+  return ms
+}
+
+/** The least of each figure over some seconds: what passes by itself is no leak. */
+async function holdings(page: Page, inspector: CDPSession) {
+  const least = { mebibytes: Infinity, listeners: Infinity, timers: Infinity }
+  for (let second = 0; second < SETTLE_SECONDS; second++) {
+    await sleep(1000)
+    await inspector.send('HeapProfiler.collectGarbage')
+    const heap = await inspector.send('Runtime.getHeapUsage')
+    const bytes = heap.usedSize + heap.embedderHeapUsedSize + heap.backingStorageSize
+    const { jsEventListeners } = await inspector.send('Memory.getDOMCounters')
+    least.mebibytes = Math.min(least.mebibytes, bytes / 2 ** 20)
+    least.listeners = Math.min(least.listeners, jsEventListeners)
+    least.timers = Math.min(least.timers, await page.evaluate<number>('pendingTimers.size'))
+  }
+  return least
+}
+
+/** How fast a room opens, and what an evening of going in and out leaves in the page. */
+export async function bench(): Promise<string[]> {
+  const client = await startClient({ withHelper: true })
+  try {
+    const { controls } = client.platform
+    const [host, ...others] = teammates.slice(0, 4).map(({ userId }) => userId)
+    const { id } = controls.teammates.createRoom(host!, { title: TITLE })
+    for (const userId of others) controls.teammates.join(id, userId)
+    // The question how the last room was would cover the lobby.
+    controls.next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
+
+    const page = await client.signIn()
+    await page.addInitScript(COUNT_TIMERS)
+    await page.evaluate(`location.hash = '/lobby'`)
+    await page.reload()
+    const inspector = await page.context().newCDPSession(page)
+
+    const times: number[] = []
+    async function holdingsAfter(stays: number) {
+      while (times.length < stays) times.push(await stay(page))
+      return holdings(page, inspector)
+    }
+    const few = await holdingsAfter(FEW_STAYS)
+    const many = await holdingsAfter(MANY_STAYS)
+
+    const after = `after ${MANY_STAYS} times in and out of a room`
+    return [
+      `click on a room to its members, beyond the platform's answers: ${median(times).toFixed(0)} ms, the first time ${times[0]!.toFixed(0)} ms`,
+      `memory ${after}: ${many.mebibytes.toFixed(1)} MiB, after ${FEW_STAYS} times ${few.mebibytes.toFixed(1)} MiB`,
+      `listeners ${after}: ${many.listeners}, after ${FEW_STAYS} times ${few.listeners}`,
+      `timers ${after}: ${many.timers}, after ${FEW_STAYS} times ${few.timers}`,
+    ]
+  } finally {
+    await client.stop()
+  }
+}

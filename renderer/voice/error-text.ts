@@ -1,0 +1,31 @@
+export const MICROPHONE_DENIED = 'microphone_denied'
+export const NO_PERMISSION_TEXT = '没有麦克风权限，请在系统设置中允许访问'
+export const NO_MICROPHONE_TEXT = '没有检测到麦克风，请连接麦克风或耳机后重试'
+
+/** By shape: what the browser refuses a capture with is not always an `Error`. */
+function describe(error: unknown): { name: string; message: string } {
+  if (typeof error === 'string') return { name: '', message: error }
+  const { name, message } = (error ?? {}) as { name?: unknown; message?: unknown }
+  return { name: typeof name === 'string' ? name : '', message: typeof message === 'string' ? message : '' }
+}
+
+export const errorMessage = (error: unknown): string => describe(error).message
+
+export function isNoMicrophoneError(error: unknown): boolean {
+  const { name, message } = describe(error)
+  return name === 'NotFoundError' || /requested device not found/i.test(message)
+}
+
+export function voiceErrorText(error: unknown): string {
+  const { name, message } = describe(error)
+  if (message === MICROPHONE_DENIED || name === 'NotAllowedError' || /permission denied/i.test(message))
+    return NO_PERMISSION_TEXT
+  if (isNoMicrophoneError(error)) return NO_MICROPHONE_TEXT
+  if (name === 'NotReadableError' || /could not start audio source|device in use/i.test(message))
+    return '麦克风无法启动，可能正被其他程序占用，请关闭后重试'
+  if (name === 'OverconstrainedError') return '当前麦克风不可用，请在语音设置中换一个设备'
+  // The last is how our own requests word a server out of reach.
+  if (/could not establish signal connection|failed to fetch|^网络连接失败/i.test(message))
+    return '无法连接语音服务，请稍后重试'
+  return message || '语音操作失败'
+}

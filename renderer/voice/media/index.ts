@@ -1,0 +1,76 @@
+// Loaded at the first join, together with the media client.
+import type { VoiceToken } from '@vostrala/api/records/voice'
+import { ConnectionState, Room, RoomEvent } from 'livekit-client'
+import { effectScope } from 'vue'
+import { defaultAudioDevice, micConstraints, outputDevice } from '../preferences/settings'
+import type { VoiceContext } from '../session/context'
+import { followDevices } from './devices'
+import type { Link } from './link'
+import { createMicrophone } from './microphone'
+import { playRemoteAudio } from './playback'
+
+export type MediaRoom = ReturnType<typeof createMediaRoom>
+
+/**
+ * One connection to one voice channel, with everything that lasts as long as it does. Once closed it changes the
+ * session's state no more, whatever it was still waiting for.
+ */
+export function createMediaRoom(context: VoiceContext, onDisconnected: () => void) {
+  const { state, trace } = context
+  const room = new Room({
+    adaptiveStream: true,
+    dynacast: true,
+    webAudioMix: true,
+    audioCaptureDefaults: micConstraints(),
+    audioOutput: { deviceId: defaultAudioDevice },
+  })
+  const scope = effectScope(true)
+  let hasConnected = false
+
+  const link: Link = {
+    ...context,
+    room,
+    isCurrent: () => scope.active,
+    on(event, listener) {
+      const guarded = (...args: unknown[]) =>
+        scope.active && (listener as (...args: unknown[]) => void)(...args)
+      room.on(event, guarded as typeof listener)
+    },
+  }
+  const { microphone, devices } = scope.run(() => {
+    playRemoteAudio(link)
+    const microphone = createMicrophone(link)
+    return { microphone, devices: followDevices(link, microphone) }
+  })!
+
+  link.on(RoomEvent.ConnectionStateChanged, (connection) => {
+    trace('connection.changed', { connection })
+    if (!hasConnected) return
+    if (connection === ConnectionState.Reconnecting || connection === ConnectionState.SignalReconnecting) {
+      state.status = 'reconnecting'
+    } else if (connection === ConnectionState.Connected) {
+      state.status = 'connected'
+      microphone.resume()
+      context.sendVoiceState()
+      devices.switchOutput()
+    }
+  })
+  // A failed connect is announced here too, before it rejects; the join tells the user why.
+  link.on(RoomEvent.Disconnected, () => hasConnected && onDisconnected())
+
+  return {
+    microphone,
+    async connect({ url, token, ice_servers: iceServers }: VoiceToken) {
+      await room.connect(url, token, iceServers?.length ? { rtcConfig: { iceServers } } : undefined)
+      hasConnected = true
+      if (!scope.active) await room.disconnect()
+    },
+    followOutputPreference() {
+      if (outputDevice.value !== defaultAudioDevice) devices.switchOutput()
+    },
+    async close() {
+      scope.stop()
+      await room.disconnect().catch(() => {})
+    },
+  }
+}

@@ -1,0 +1,131 @@
+import { vi } from 'vitest'
+
+// The media client as far as voice uses it, with the real one's habits: a muted track keeps its capture, a failed
+// connect is announced as a disconnection first, and leaving stops only what was published.
+
+export const RoomEvent = new Proxy({}, { get: (_events, name) => name })
+export const ConnectionState = {
+  Connected: 'connected',
+  Reconnecting: 'reconnecting',
+  SignalReconnecting: 'signal',
+}
+export const Track = { Kind: { Audio: 'audio' }, Source: { Microphone: 'microphone' } }
+
+/** What takes time or can fail; tests hold or break the next call. */
+export const outside = {
+  connect: vi.fn(async (_url: string, _token: string, _options?: object) => {}),
+  capture: vi.fn(async () => {}),
+  attachProcessor: vi.fn(async () => {}),
+  switchDevice: vi.fn(async (_kind: string, _id: string) => {}),
+}
+export const rooms: Room[] = []
+export const captures: LocalTrack[] = []
+
+interface Processor {
+  name: string
+  config: { transmit?: boolean; gain: number }
+}
+
+class LocalTrack {
+  isMuted = false
+  mediaStreamTrack = { enabled: true, readyState: 'live' }
+  processor?: Processor
+
+  constructor(public settings: { noiseSuppression: boolean }) {}
+
+  /** Whether the others would hear it, were it published. */
+  get isAudible() {
+    const { enabled, readyState } = this.mediaStreamTrack
+    return enabled && readyState === 'live' && this.processor?.config.transmit !== false
+  }
+
+  getProcessor = () => this.processor
+  getSourceTrackSettings = () => this.settings
+  stopProcessor = async () => void (this.processor = undefined)
+  stop = () => void (this.mediaStreamTrack.readyState = 'ended')
+
+  async setProcessor(processor: Processor) {
+    await outside.attachProcessor()
+    this.processor = processor
+  }
+
+  async restartTrack(settings = this.settings) {
+    this.stop()
+    await outside.capture()
+    this.settings = settings
+    this.mediaStreamTrack = { enabled: !this.isMuted, readyState: 'live' }
+  }
+}
+
+export class Room {
+  track?: LocalTrack
+  /** The track was audible at the moment it was published. */
+  publishedAudible = false
+  isClosed = false
+  remoteParticipants = new Map<string, { identity: string; volume?: number }>()
+  private readonly listeners: [string, (...args: unknown[]) => void][] = []
+
+  constructor(public options: object) {
+    rooms.push(this)
+  }
+
+  on = (event: string, listener: (...args: unknown[]) => void) => this.listeners.push([event, listener])
+  emit(event: string, ...args: unknown[]) {
+    for (const [heard, listener] of this.listeners) if (heard === event) listener(...args)
+  }
+
+  switchActiveDevice = outside.switchDevice
+
+  async connect(url: string, token: string, options?: object) {
+    try {
+      await outside.connect(url, token, options)
+    } catch (error) {
+      this.emit('Disconnected')
+      throw error
+    }
+    this.emit('ConnectionStateChanged', 'connected')
+  }
+
+  async disconnect() {
+    this.isClosed = true
+    this.track?.stop()
+    this.emit('Disconnected')
+  }
+
+  /** Somebody else's microphone arrives. */
+  subscribe(identity: string) {
+    const element = document.createElement('audio')
+    const track = { kind: 'audio', attach: () => element, detach: () => [] }
+    const participant = {
+      identity,
+      volume: 1,
+      setVolume: (volume: number) => void (participant.volume = volume),
+    }
+    this.remoteParticipants.set(identity, participant)
+    this.emit('TrackSubscribed', track, {}, participant)
+    return { participant, element, unsubscribe: () => this.emit('TrackUnsubscribed', track) }
+  }
+
+  localParticipant = {
+    getTrackPublication: () =>
+      this.track && { track: this.track, audioTrack: this.track, isMuted: this.track.isMuted },
+    async createTracks({ audio }: { audio: { noiseSuppression: boolean } }) {
+      await outside.capture()
+      captures.push(new LocalTrack(audio))
+      return captures.slice(-1)
+    },
+    publishTrack: async (track: LocalTrack) => {
+      this.track = track
+      this.publishedAudible = track.isAudible
+      this.emit('LocalTrackPublished')
+    },
+    setMicrophoneEnabled: async (enabled: boolean) => {
+      const { track } = this
+      if (!track || track.isMuted !== enabled) return
+      if (enabled && track.mediaStreamTrack.readyState === 'ended') await track.restartTrack()
+      track.isMuted = !enabled
+      track.mediaStreamTrack.enabled = enabled
+      this.emit(enabled ? 'TrackUnmuted' : 'TrackMuted')
+    },
+  }
+}

@@ -1,0 +1,46 @@
+/** Of one account's devices in a room only one may have its microphone open; the server orders their claims. */
+export class MicClaim {
+  /** This device's latest claim, "" for none. */
+  claimId = ''
+  /** The claim has not gone out with `takeover` yet. */
+  takeoverPending = false
+  /** The server has not answered it yet. */
+  private pending = false
+  private revision = -1
+  private owner = ''
+
+  claim(): string {
+    this.pending = true
+    this.takeoverPending = true
+    return (this.claimId = crypto.randomUUID())
+  }
+
+  owns(id: string): boolean {
+    return id !== '' && id === this.claimId
+  }
+
+  sent() {
+    this.takeoverPending = false
+  }
+
+  /** Takes the server's word; true when this device has lost the microphone by it. */
+  apply({ revision, claim_id, request_id }: Record<string, unknown>): boolean {
+    if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 0) return false
+    if (typeof claim_id !== 'string') return false
+    if (revision > this.revision) {
+      this.revision = revision
+      this.owner = claim_id
+    }
+    if (request_id === this.claimId) this.pending = this.takeoverPending = false
+    if (!this.claimId || this.pending || this.owner === this.claimId) return false
+    this.claimId = ''
+    this.takeoverPending = false
+    return true
+  }
+
+  reset() {
+    this.claimId = this.owner = ''
+    this.pending = this.takeoverPending = false
+    this.revision = -1
+  }
+}

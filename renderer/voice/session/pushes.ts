@@ -1,0 +1,58 @@
+import type { RoomTeamsSnapshot, VoiceParticipantState } from '@vostrala/api/records/voice'
+import { membershipOf } from '../teams/sound-rule'
+import { useRoomTeams } from '../teams/store'
+import type { VoiceContext } from './context'
+import { MUTED_BY_HOST_TEXT, type VoiceSession } from './session'
+
+type Payload = Record<string, unknown>
+
+/** A state from a channel that its member has left since says nothing about them. Undefined for an unknown member. */
+export function isInOwnChannel(snapshot: RoomTeamsSnapshot | null, participant: VoiceParticipantState) {
+  const membership = membershipOf(snapshot, participant.user_id)
+  const { channel_id = 0, channel_revision = 0 } = participant
+  return membership && membership.team_id === channel_id && membership.revision === channel_revision
+}
+
+/** What the server says about the room's voice. */
+export function createPushHandlers(context: VoiceContext, session: VoiceSession) {
+  const { state, wanted, inform } = context
+  const teams = useRoomTeams()
+
+  const inThisRoom = (apply: (payload: Payload) => void) => (payload: Payload) => {
+    if (state.roomId !== null && Number(payload.room_id) === state.roomId)
+      session.whenJoined(() => apply(payload))
+  }
+
+  function closeMicrophone() {
+    wanted.mic = false
+    session.media()?.microphone.set(false).catch(context.notify)
+  }
+
+  return {
+    applyPermission: inThisRoom((payload) => {
+      const canPublish = Boolean(payload.can_publish)
+      if (canPublish !== state.canPublish) inform(canPublish ? '房主已允许你发言' : MUTED_BY_HOST_TEXT)
+      state.canPublish = canPublish
+      if (!canPublish) closeMicrophone()
+    }),
+
+    applyState: inThisRoom((payload) => {
+      const participant: VoiceParticipantState = {
+        user_id: Number(payload.user_id),
+        mic: Boolean(payload.mic),
+        deaf: Boolean(payload.deaf),
+        channel_id: Number(payload.channel_id ?? 0),
+        channel_revision: Number(payload.channel_revision ?? 0),
+      }
+      if (isInOwnChannel(teams.snapshot, participant) === false) return
+      const others = state.participants.filter(({ user_id }) => user_id !== participant.user_id)
+      state.participants = payload.left === true ? others : [...others, participant]
+    }),
+
+    applyMicrophone: inThisRoom((payload) => {
+      if (Number(payload.user_id) !== context.userId() || !context.claim.apply(payload)) return
+      inform('已在其他设备打开语音，本机麦克风已关闭')
+      closeMicrophone()
+    }),
+  }
+}

@@ -1,0 +1,283 @@
+// oxfmt-ignore
+import { hold, settle, token, world } from './voice.fixture'
+import { describe, expect, test } from 'vitest'
+import { resetAccountData, useAccount } from '../../core/data'
+import { gateMode, micOnJoin, micWasOn, outputDevice, outputVolume } from '../preferences/settings'
+import { wasRoomVoiced } from '../preferences/voiced-rooms'
+import { useRoomTeams } from '../teams/store'
+import { captures, outside, rooms } from './media-client.fixture'
+import { useVoice } from './store'
+
+const { server, sent, enter, room, moveTo, pushTeams } = world
+const shown = () => ({
+  status: useVoice().status,
+  roomId: useVoice().roomId,
+  notice: useVoice().notice?.text,
+})
+const stateOf = (user_id: number, part = {}) => ({
+  user_id,
+  mic: true,
+  deaf: false,
+  channel_id: 0,
+  channel_revision: 1,
+  ...part,
+})
+
+describe('following the active room', () => {
+  test('the old room is left before the next is joined', async () => {
+    await enter(7)
+    expect(shown()).toEqual({ status: 'connected', roomId: 7 })
+    expect(outside.connect).toHaveBeenCalledExactlyOnceWith('wss://media.test', 'token', undefined)
+    expect(sent.at(-1)).toEqual({
+      room_id: 7,
+      channel_id: 0,
+      channel_revision: 1,
+      mic: false,
+      deaf: false,
+      mic_claim: '',
+    })
+    expect(wasRoomVoiced(7)).toBe(true)
+
+    await useVoice().join(7)
+    await useVoice().join(9)
+    sent.length = 0
+    const ice_servers = [{ urls: 'turn:relay.test' }]
+    server.getVoiceToken.mockResolvedValueOnce(token({ ice_servers }))
+    await enter(8)
+    expect(sent[0]).toEqual({ room_id: 7, channel_id: 0, channel_revision: 1, left: true })
+    expect(rooms.map(({ isClosed }) => isClosed)).toEqual([true, false])
+    expect(outside.connect.mock.lastCall![2]).toEqual({ rtcConfig: { iceServers: ice_servers } })
+    expect(shown()).toEqual({ status: 'connected', roomId: 8 })
+  })
+
+  test('a room that is cleared and set again in one step is joined again', async () => {
+    await enter()
+    useAccount().currentActiveRoom = null
+    await enter()
+    expect(shown()).toEqual({ status: 'connected', roomId: 7 })
+  })
+
+  test.each(['token', 'connection'])(
+    'leaving while the %s is awaited leaves nothing behind',
+    async (step) => {
+      const held = step === 'token' ? hold(server.getVoiceToken) : hold(outside.connect)
+      await enter()
+      expect(shown().status).toBe('connecting')
+      await enter(null)
+      await held.resolve(token() as never)
+      expect(shown()).toEqual({ status: 'idle', roomId: null })
+      expect(rooms.filter(({ isClosed }) => !isClosed)).toEqual([])
+    },
+  )
+
+  test('a failed connect is told as that, can be tried again, and is forgotten with the room', async () => {
+    outside.connect.mockRejectedValue(new Error('could not establish signal connection'))
+    await enter()
+    expect(shown()).toEqual({ status: 'error', roomId: null, notice: '无法连接语音服务，请稍后重试' })
+    await useVoice().join(7)
+    expect(outside.connect).toHaveBeenCalledTimes(2)
+    await enter(null)
+    expect(shown().status).toBe('idle')
+  })
+
+  test.each([
+    ['never', true, true, false],
+    ['always', false, true, true],
+    ['always', false, false, false],
+    ['remember', true, true, true],
+    ['remember', false, true, false],
+  ] as const)('on join "%s", last on: %s, allowed: %s', async (choice, wasOn, can_publish, isOn) => {
+    micOnJoin.value = choice
+    micWasOn.value = wasOn
+    server.getVoiceToken.mockResolvedValueOnce(token({ can_publish }))
+    await enter()
+    expect(useVoice().micEnabled).toBe(isOn)
+    expect(shown().notice).toBe(can_publish ? undefined : '房主已将你静音')
+  })
+
+  test('push-to-talk keeps an open microphone for the next room, but not for the next account', async () => {
+    gateMode.value = 'push-to-talk'
+    await enter(7)
+    await useVoice().toggleMic(true)
+    await enter(8)
+    expect(useVoice().micEnabled).toBe(true)
+    resetAccountData()
+    expect(captures.map(({ mediaStreamTrack }) => mediaStreamTrack.readyState)).toEqual(['ended', 'ended'])
+    await enter(8)
+    expect(useVoice().micEnabled).toBe(false)
+  })
+})
+
+describe('teams', () => {
+  test.each(['mic', 'deaf'] as const)('another team is joined with %s as it was', async (which) => {
+    await enter()
+    const voice = useVoice()
+    await (which === 'mic' ? voice.toggleMic(true) : voice.setDeaf(true))
+    const connection = hold(outside.connect)
+    await pushTeams(moveTo(5))
+    expect([voice.switchingTeams, voice.channelName]).toEqual([true, '1 队'])
+    await connection.resolve()
+    expect(voice.switchingTeams).toBe(false)
+    expect(sent.at(-1)).toMatchObject({
+      channel_id: 5,
+      channel_revision: 2,
+      mic: false,
+      deaf: false,
+      [which]: true,
+    })
+  })
+
+  test('a new revision of the same team is announced without a new join', async () => {
+    await enter()
+    sent.length = 0
+    await pushTeams(moveTo(0))
+    expect(sent).toMatchObject([{ channel_id: 0, channel_revision: 2 }])
+    expect(rooms).toHaveLength(1)
+  })
+
+  test('a microphone that stayed off after a retry is not opened by the next team switch', async () => {
+    await enter()
+    await useVoice().toggleMic(true)
+    room().emit('Disconnected')
+    await settle()
+    await useVoice().join(7)
+    await pushTeams(moveTo(5))
+    expect([shown().status, useVoice().micEnabled]).toEqual(['connected', false])
+  })
+
+  test("states count only in their member's present channel", async () => {
+    await enter()
+    const voice = useVoice()
+    const known = () => voice.participants.map(({ user_id }) => user_id)
+    voice.applyState({ room_id: 7, ...stateOf(2, { channel_id: 5 }) })
+    voice.applyState({ room_id: 8, ...stateOf(2) })
+    expect(known()).toEqual([])
+    for (const userId of [2, 3, 1, 2]) voice.applyState({ room_id: 7, ...stateOf(userId) })
+    expect(known()).toEqual([3, 1, 2])
+    await pushTeams(moveTo(0))
+    expect(known()).toEqual([2])
+    voice.applyState({ room_id: 7, ...stateOf(2, { left: true }) })
+    expect(known()).toEqual([])
+  })
+})
+
+describe('a connection in trouble', () => {
+  const lost = { status: 'error', roomId: null, notice: '语音连接已断开，请重新加入' }
+
+  test('a reconnection and a returning socket each announce the state once', async () => {
+    await enter()
+    sent.length = 0
+    room().emit('ConnectionStateChanged', 'reconnecting')
+    expect(shown().status).toBe('reconnecting')
+    room().emit('ConnectionStateChanged', 'connected')
+    expect([shown().status, sent.length]).toEqual(['connected', 1])
+
+    world.socketReady.value = false
+    await useVoice().toggleMic(true)
+    expect(sent).toHaveLength(1)
+    // No new snapshot, which would announce it too.
+    server.listRoomTeams.mockRejectedValue(new Error('down'))
+    world.socketReady.value = true
+    await settle()
+    expect(sent.slice(1)).toMatchObject([{ mic: true, takeover: true }])
+  })
+
+  test.each([
+    ['without a reason', () => {}, lost],
+    ['because the team has changed', () => moveTo(5), { status: 'connected', roomId: 7 }],
+  ])('ended %s', async (_case, cause, outcome) => {
+    await enter()
+    cause()
+    room().emit('Disconnected')
+    expect(shown().status).toBe('reconnecting')
+    await settle()
+    expect(shown()).toEqual(outcome)
+  })
+
+  test.each([
+    ['fails', lost],
+    ['succeeds', { status: 'connected', roomId: 7 }],
+  ])('ended while a team change is pending that then %s', async (how, outcome) => {
+    await enter()
+    const change = hold(server.setRoomMemberTeam)
+    void useRoomTeams().change(1, 5)
+    room().emit('Disconnected')
+    await settle()
+    expect(shown().status).toBe('reconnecting')
+    await (how === 'fails' ? change.reject(new Error('队伍已经解散')) : change.resolve(moveTo(5)))
+    expect(shown()).toEqual(outcome)
+  })
+
+  test("what is pushed while connecting outweighs the token's older word", async () => {
+    micOnJoin.value = 'always'
+    const connection = hold(outside.connect)
+    await enter()
+    useVoice().applyPermission({ room_id: 7, can_publish: false })
+    useVoice().applyState({ room_id: 7, ...stateOf(2) })
+    await connection.resolve()
+    expect(useVoice()).toMatchObject({ canPublish: false, micEnabled: false, participants: [stateOf(2)] })
+    expect(captures).toEqual([])
+  })
+})
+
+describe('listening', () => {
+  test("volumes multiply, deafening silences, and the user's other device is not played", async () => {
+    await enter()
+    const voice = useVoice()
+    const [member, stranger, phone] = ['u-2.pc', 'recorder', 'u-1.phone'].map((identity) =>
+      room().subscribe(identity),
+    )
+    const volumes = () => [member!.participant.volume, stranger!.participant.volume]
+    expect([member!.element.isConnected, member!.element.muted, phone!.element.isConnected]).toEqual([
+      true,
+      true,
+      false,
+    ])
+
+    outputVolume.value = 40
+    voice.setParticipantVolume(2, 200)
+    expect(volumes()).toEqual([0.8, 0.4])
+    await voice.setDeaf(true)
+    expect(volumes()).toEqual([0, 0])
+    await voice.setDeaf(false)
+    expect(volumes()).toEqual([0.8, 0.4])
+
+    member!.unsubscribe()
+    expect([member!.element.isConnected, stranger!.element.isConnected]).toEqual([false, true])
+    await enter(null)
+    expect(stranger!.element.isConnected).toBe(false)
+  })
+
+  test('speakers are known by their identity, and only those of the present media room', async () => {
+    await enter()
+    const old = room()
+    old.emit(
+      'ActiveSpeakersChanged',
+      ['u-2', 'u-1.phone', 'u-3x'].map((identity) => ({ identity, isLocal: false })),
+    )
+    expect(useVoice().speakers.map(({ userId, local }) => [userId, local])).toEqual([
+      [2, false],
+      [1, true],
+      [null, false],
+    ])
+    await enter(8)
+    old.emit('ActiveSpeakersChanged', [{ identity: 'u-2' }])
+    expect(useVoice().isSpeaking(2)).toBe(false)
+  })
+
+  test('of several output switches only the newest acts and fails', async () => {
+    await enter()
+    const first = hold(outside.switchDevice)
+    for (const id of ['a', 'b', 'c']) {
+      outputDevice.value = id
+      await settle()
+    }
+    await first.reject(new Error('gone'))
+    expect(outside.switchDevice.mock.calls.map(([, id]) => id)).toEqual(['a', 'c'])
+    expect(shown().notice).toBeUndefined()
+    outside.switchDevice.mockRejectedValueOnce(new Error('gone'))
+    room().emit('MediaDevicesChanged')
+    await settle()
+    expect(shown().notice).toBe('切换扬声器失败')
+  })
+})

@@ -1,0 +1,195 @@
+import type { VoiceToken } from '@vostrala/api/records/voice'
+import { watch } from 'vue'
+import { getVoiceToken } from '../../core/api/voice'
+import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
+import type { MediaRoom } from '../media'
+import { isPushToTalk, micOnJoinWanted } from '../preferences/settings'
+import { rememberVoicedRoom } from '../preferences/voiced-rooms'
+import { membershipOf } from '../teams/sound-rule'
+import { useRoomTeams } from '../teams/store'
+import type { VoiceContext } from './context'
+
+/*
+ * idle, error    a join starts                          → connecting
+ * connecting     the media room is connected            → connected
+ * connecting     token, media client or connection fail → error
+ * connected      the media client reconnects            → reconnecting, and back
+ * either of them the media client gives up              → reconnecting; then connecting if the team has changed, else error
+ * any            a leave                                → idle
+ */
+
+const LOST_TEXT = '语音连接已断开，请重新加入'
+export const MUTED_BY_HOST_TEXT = '房主已将你静音'
+
+const loadMediaClient = () => import('../media')
+
+export type VoiceSession = ReturnType<typeof createSession>
+
+/** Joining and leaving the voice of the active room, in the channel of the user's team. */
+export function createSession(context: VoiceContext) {
+  const { state, channel, wanted, notify } = context
+  const { activeRoom } = useActiveRoom()
+  const teams = useRoomTeams()
+
+  let media: MediaRoom | null = null
+  /** Raised by every join and every leave; whoever waited and finds another one gives up. */
+  let generation = 0
+  let joining: { roomId: number; done: Promise<void> } | null = null
+  /** Pushes that came while the join was on its way: they are newer than its token. */
+  let afterToken: (() => void)[] | null = null
+  /** The room for which a token was obtained; team switches and lost connections keep it. */
+  let voicedRoom: number | null = null
+  /** In push-to-talk an open microphone sends nothing by itself, so it stays open from room to room. */
+  let talkIntent: boolean | undefined
+  let teamChain = Promise.resolve()
+
+  const micIntent = () => state.micPending ?? wanted.mic
+
+  function join(roomId: number, mic?: boolean, deaf?: boolean): Promise<void> {
+    if (joining?.roomId === roomId && state.roomId === roomId) return joining.done
+    if (state.roomId !== null || roomId !== activeRoom.value?.id) return Promise.resolve()
+    const done = open(roomId, mic, deaf).finally(() => {
+      if (joining?.done === done) joining = null
+    })
+    joining = { roomId, done }
+    return done
+  }
+
+  async function open(roomId: number, mic: boolean | undefined, deaf = false) {
+    const own = ++generation
+    const isStale = () => own !== generation || activeRoom.value?.id !== roomId
+    Object.assign(state, { roomId, status: 'connecting', error: '' })
+    afterToken = []
+
+    let room: MediaRoom | undefined
+    try {
+      const token = await getVoiceToken(roomId)
+      if (isStale()) return
+      voicedRoom = roomId
+      channel.id = token.channel_id ?? 0
+      channel.revision = token.channel_revision ?? 0
+      state.deafened = wanted.deaf = deaf
+      // Known from here on, for a team switch that cuts this join short.
+      wanted.mic =
+        token.can_publish !== false && (mic ?? (isPushToTalk() ? talkIntent : undefined) ?? micOnJoinWanted())
+
+      const { createMediaRoom } = await loadMediaClient()
+      if (isStale()) return
+      media = room = createMediaRoom(context, handleVoiceDisconnected)
+      await room.connect(token)
+      if (isStale()) return
+      enter(token)
+    } catch (error) {
+      if (room === media) media = null
+      void room?.close()
+      if (!isStale()) fail(roomId, error)
+      return
+    }
+
+    room.followOutputPreference()
+    rememberVoicedRoom(roomId)
+    context.sendVoiceState()
+    void teams.refresh()
+    if (state.canPublish && wanted.mic) await room.microphone.set(true).catch(notify)
+  }
+
+  function enter({ can_publish, participants }: VoiceToken) {
+    state.canPublish = can_publish !== false
+    if (!state.canPublish) context.inform(MUTED_BY_HOST_TEXT)
+    state.participants = participants ?? []
+    state.status = 'connected'
+    const pushes = afterToken
+    afterToken = null
+    pushes?.forEach((apply) => apply())
+  }
+
+  function fail(roomId: number, error: unknown) {
+    afterToken = null
+    const message = error instanceof Error ? error.message : '加入语音失败'
+    Object.assign(state, { roomId: null, status: 'error', error: message })
+    notify(error)
+    if (isRoomGoneError(error)) void refreshActiveRoom(roomId)
+  }
+
+  async function leave(keepIntent = false): Promise<void> {
+    state.phoneVoiceOpen = false
+    wanted.mic = micIntent()
+    if (!keepIntent) {
+      if (voicedRoom !== null) talkIntent = isPushToTalk() ? wanted.mic : undefined
+      voicedRoom = null
+      wanted.mic = wanted.deaf = state.switchingTeams = false
+    }
+    generation += 1
+    joining = afterToken = null
+    context.sendVoiceState({ left: true })
+
+    const closed = media?.close()
+    media = null
+    context.claim.reset()
+    Object.assign(state, {
+      roomId: null,
+      status: 'idle',
+      error: '',
+      micEnabled: false,
+      micPending: null,
+      deafened: false,
+      participants: [],
+      speakers: [],
+      gateLevel: null,
+    })
+    await closed
+  }
+
+  const teamChangeSettled = () =>
+    new Promise((resolve) => watch(() => teams.pending, resolve, { once: true }))
+
+  /** The server also ends a connection because the user's team has changed; only otherwise is it a failure. */
+  async function handleVoiceDisconnected() {
+    const { roomId } = state
+    const left = leave(true)
+    const own = generation
+    const isUnanswered = () => own === generation && activeRoom.value?.id === roomId
+    state.status = 'reconnecting'
+    await left
+    await teams.refresh()
+    await teamChain
+    while (isUnanswered() && teams.pending) {
+      await teamChangeSettled()
+      await teamChain
+    }
+    if (!isUnanswered()) return
+    Object.assign(state, { status: 'error', error: LOST_TEXT })
+    notify(LOST_TEXT)
+  }
+
+  async function moveToOwnTeam() {
+    const roomId = activeRoom.value?.id
+    const membership = membershipOf(teams.snapshot, context.userId())
+    if (roomId !== voicedRoom || !membership) return
+    if (membership.team_id === channel.id) {
+      channel.revision = membership.revision
+      if (state.status === 'connected') context.sendVoiceState()
+      return
+    }
+    state.switchingTeams = true
+    try {
+      const left = leave(true)
+      const { mic, deaf } = wanted
+      await left
+      // A full leave meanwhile, as at signing out, has the last word.
+      if (voicedRoom === roomId) await join(roomId, mic, deaf)
+    } finally {
+      state.switchingTeams = false
+    }
+  }
+
+  return {
+    join,
+    leave,
+    media: () => media,
+    followTeam: () => void (teamChain = teamChain.then(moveToOwnTeam).catch(notify)),
+    forgetTalkIntent: () => void (talkIntent = undefined),
+    /** At once, or when the join on its way has taken its token's older word. */
+    whenJoined: (apply: () => void) => void (afterToken ? afterToken.push(apply) : apply()),
+  }
+}

@@ -1,0 +1,55 @@
+import { onScopeDispose, ref, watch } from 'vue'
+import type { VoiceKeyState } from '../../bridge'
+import { bridge } from '../core/bridge'
+import {
+  gateMode,
+  isPushToTalk,
+  pushToTalkKey,
+  pushToTalkPressed,
+  pushToTalkSuspended,
+  voiceKeyRevision,
+} from './preferences/settings'
+
+const watchedKey = () => (isPushToTalk() && !pushToTalkSuspended.value ? pushToTalkKey.value : null)
+
+function report(pressed: boolean) {
+  pushToTalkPressed.value = pressed
+  voiceKeyRevision.value += 1
+}
+
+/** Follows the talk key through the main process, which sees it also while a game has the focus. */
+export function useVoiceKey() {
+  const { voiceKey } = bridge()
+  const availability = ref<VoiceKeyState['availability']>('unavailable')
+  let latestRequest = 0
+
+  function take(state: VoiceKeyState) {
+    if (state.code === null || state.code !== watchedKey()) return
+    availability.value = state.availability
+    report(state.availability === 'ready' && state.pressed)
+  }
+
+  async function configure() {
+    const request = ++latestRequest
+    report(false)
+    try {
+      const state = await voiceKey.configure(watchedKey())
+      if (request === latestRequest) take(state)
+    } catch {
+      if (request !== latestRequest) return
+      availability.value = 'unavailable'
+      pushToTalkPressed.value = false
+    }
+  }
+
+  const unsubscribe = voiceKey.onState(take)
+  watch([gateMode, pushToTalkKey, pushToTalkSuspended], configure, { immediate: true, flush: 'sync' })
+  onScopeDispose(() => {
+    latestRequest += 1
+    unsubscribe()
+    pushToTalkPressed.value = false
+    voiceKey.configure(null).catch(() => {})
+  })
+
+  return { availability }
+}
