@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { teammates, type Controls, type DemoAccount } from '../dev/platform'
 import { startClient, type Client } from './client'
 
@@ -24,9 +24,12 @@ afterAll(async () => {
   await client?.stop()
 })
 
+/** The socket comes back after up to 16 s. */
+const patiently = { timeout: 60_000 }
+
 const rowOf = (on: Page, label: string) => on.locator('.conversation-row', { hasText: label })
-const failed = (on: Page) => on.getByRole('button', { name: /^发送失败/ })
-const pending = (on: Page) => on.getByRole('img', { name: '发送中' })
+const failed = (on: Page) => on.locator('.stream button[aria-label^=发送失败]')
+const pending = (on: Page) => on.locator('.stream [aria-label=发送中]')
 
 const openList = (on: Page) =>
   on.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^聊天/ }).click()
@@ -40,13 +43,20 @@ async function openChat(on: Page, label: string) {
 /** The numbered lines in the open conversation, from the top. */
 const linesOn = async (on: Page) => (await on.locator('.stream').textContent())!.match(/[甲乙]\d{3}/g) ?? []
 
-async function writeLines(on: Page, writer: string, from: number, to: number) {
-  await on.locator('.composer textarea').focus()
-  for (let line = from; line <= to; line++) {
-    await on.keyboard.insertText(`${writer}${String(line).padStart(3, '0')}`)
-    await on.keyboard.press('Enter')
-  }
-}
+/** Typed inside the page, faster than the server answers: the lines queue up behind each other. */
+const writeLines = (on: Page, writer: string, from: number, to: number) =>
+  on.locator('.composer textarea').evaluate(
+    async (field, lines) => {
+      field.focus()
+      for (const line of lines) {
+        document.execCommand('insertText', false, line)
+        field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+        // The emptied field is drawn in a microtask.
+        await Promise.resolve()
+      }
+    },
+    Array.from({ length: to - from + 1 }, (_, at) => writer + String(from + at).padStart(3, '0')),
+  )
 
 async function unreadInTray() {
   const { toolTip } = (await client.desktop.tray())!
@@ -59,19 +69,25 @@ test('200 messages from both sides survive a cut socket, lost answers and an out
   const stored = () => controls.chat.messages(id).flatMap(({ body }) => body.match(/[甲乙]\d{3}/) ?? [])
   const write = (from: number, to: number) =>
     Promise.all([writeLines(page, '甲', from, to), writeLines(otherPage, '乙', from, to)])
-  const settled = () => Promise.all(both.map((on) => expect.poll(() => pending(on).count()).toBe(0)))
+  const settled = () =>
+    Promise.all(both.map((on) => expect.poll(() => pending(on).count(), patiently).toBe(0)))
   await Promise.all([openChat(page, friend.nickname), openChat(otherPage, me.nickname)])
 
   await write(1, 15)
-  // With this code the client stays away for ten seconds, and hears nothing of more than a page of messages.
-  controls.closeSocket(me.userId, 1013)
+  await settled()
+  // One side hears nothing of more than a page of messages, and then writes over HTTP.
+  controls.refuseSockets(true)
+  controls.closeSocket(me.userId, 1011)
   await writeLines(otherPage, '乙', 16, 75)
+  await settled()
   await writeLines(page, '甲', 16, 65)
+  controls.refuseSockets(false)
   await settled()
 
   controls.chat.loseAnswers(me.userId, 3)
   controls.chat.loseAnswers(friend.userId, 3)
   await Promise.all([writeLines(page, '甲', 66, 85), writeLines(otherPage, '乙', 76, 85)])
+  await settled()
   controls.down()
   await write(86, 90)
   await settled()
@@ -84,17 +100,17 @@ test('200 messages from both sides survive a cut socket, lost answers and an out
     // One at a time, and as they are now: a message whose answer was lost may turn out sent at any moment.
     const retryFirst = () =>
       failed(on).evaluateAll((buttons: HTMLElement[]) => (buttons[0]?.click(), buttons.length))
-    await expect.poll(retryFirst).toBe(0)
+    await expect.poll(retryFirst, patiently).toBe(0)
   }
   await settled()
   expect([stored().length, new Set(stored()).size]).toEqual([200, 200])
-  for (const on of both) await expect.poll(() => linesOn(on), { timeout: 40_000 }).toEqual(stored())
+  for (const on of both) await expect.poll(() => linesOn(on), patiently).toEqual(stored())
 }, 240_000)
 
 test('while the window is away a card announces a message and leads to it, and the tray counts it', async () => {
   const teammate = teammates[1]!.userId
   const id = controls.chat.direct(teammate, me.userId)
-  await expect.poll(() => controls.isConnected(me.userId), { timeout: 40_000 }).toBe(true)
+  await expect.poll(() => controls.isConnected(me.userId), patiently).toBe(true)
   await expect
     .poll(() => controls.chat.row(controls.chat.direct(me.userId, friend.userId), me.userId).unread)
     .toBe(0)
@@ -104,18 +120,25 @@ test('while the window is away a card announces a message and leads to it, and t
   await client.desktop.closeWindow((await mainWindow()).id)
   await expect.poll(mainWindow).toMatchObject({ isVisible: false })
 
-  controls.chat.say(teammate, id, '人呢')
-  controls.chat.say(teammate, id, '九点开黑，就差你了')
-  await expect.poll(unreadInTray).toBe(before + 2)
-  const card = await client.page('notification-card.html')
-  await card.getByText('九点开黑，就差你了').waitFor()
-  await card.getByRole('button', { name: /^打开.*阿橘的会话$/ }).click()
+  let said = 0
+  // A card has ten seconds to load and soon leaves by itself: on a busy machine the teammate has to call again.
+  await vi.waitFor(
+    async () => {
+      controls.chat.say(teammate, id, '九点开黑，就差你了')
+      said += 1
+      await expect.poll(unreadInTray).toBe(before + said)
+      const card = await client.page('notification-card.html')
+      await card.getByText('九点开黑，就差你了').hover()
+      await card.getByRole('button', { name: /^打开.*阿橘的会话$/ }).click()
+    },
+    { timeout: 90_000 },
+  )
 
-  await page.locator('.stream').getByText('九点开黑，就差你了').waitFor()
+  await page.locator('.stream').getByText('九点开黑，就差你了').last().waitFor()
   expect(await mainWindow()).toMatchObject({ isVisible: true })
   await expect.poll(unreadInTray).toBe(before)
   await expect.poll(() => controls.chat.row(id, me.userId).unread).toBe(0)
-})
+}, 180_000)
 
 test('after a restart the list is there although the platform gives none', async () => {
   const list = () => page.locator('.conversation-row .label, .conversation-row .summary').allTextContents()

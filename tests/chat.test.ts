@@ -150,17 +150,13 @@ test('a title can be read on every colour', async () => {
 
 test('piled accents stay inside their bubble', async () => {
   await man.open(nuo.nickname)
-  controls().chat.say(nuo.userId, direct(), '上一句')
-  controls().chat.say(nuo.userId, direct(), '下一句')
-  await man.rowWith('下一句').waitFor()
-  await expect.poll(distanceToEnd).toBe(0)
-  const look = () => man.rowWith('上一句').locator('.bubble').screenshot()
-  const before = await look()
-  await man
-    .rowWith('下一句')
-    .getByText('下一句')
-    .evaluate((words) => (words.textContent = `aa${'\u0301'.repeat(60)}`))
-  expect((await look()).equals(before)).toBe(true)
+  async function lookAbove(text: string) {
+    controls().chat.say(nuo.userId, direct(), text)
+    await man.rowWith(text).waitFor()
+    await expect.poll(distanceToEnd).toBe(0)
+    return man.rowWith(text).locator('.player-title').screenshot()
+  }
+  expect(await lookAbove(`aa${'\u0301'.repeat(60)}`)).toEqual(await lookAbove('没有重音'))
 })
 
 test('a sticker and a picture arrive, and the picture opens large', async () => {

@@ -1,4 +1,5 @@
-import type { Page } from 'playwright-core'
+import type { CloudHostList } from '@vostrala/api/records/cloud-hosts'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { startClient, type Client } from './client'
@@ -13,27 +14,45 @@ const creation = () => page.getByRole('dialog', { name: '创建云主机' })
 const button = (name: string | RegExp) => panel().getByRole('button', { name, exact: true })
 const requests = (route: string) =>
   client.platform.controls.requests.filter(({ method, path }) => `${method} ${path}`.startsWith(route))
+const isInSight = (locator: Locator) =>
+  locator.evaluate((element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  })
 
 beforeAll(async () => {
   client = await startClient({ withHelper: true })
   // Only somebody who owns no host is offered one unasked.
   client.platform.controls.teammates.call(client.platform.accounts[0]!.userId, 'DELETE /cloud-hosts/3002')
   page = await client.signIn()
+  await page.emulateMedia({ reducedMotion: 'reduce' })
 })
 afterAll(() => client.stop())
 
-test('a new cloud room offers its host a server', async () => {
+test('a new cloud room offers its host a server', { timeout: 120_000 }, async () => {
   await page.getByRole('link', { name: '野球场' }).click()
   await page.getByRole('button', { name: '创建房间' }).first().click()
   await page.getByLabel('房间名').fill('云上生存')
   await page.getByRole('tab', { name: '云主机' }).click()
   await page.getByRole('button', { name: '创建并进入' }).click()
-  await creation().getByRole('radio', { name: '原版', checked: true }).waitFor()
+  // The room, its network and three screens' scripts come first, which takes long on a busy machine.
+  await creation().getByRole('radio', { name: '原版', checked: true }).waitFor({ timeout: 75_000 })
+})
+
+test('a modpack’s versions and failures show where the user looks', async () => {
+  const dialog = creation()
+  await dialog.getByRole('button', { name: 'Minecraft 整合包' }).click()
+  await dialog.getByRole('button', { name: '空岛余晖' }).click()
+  await expect.poll(() => isInSight(dialog.getByText('源贴'))).toBe(true)
+
+  client.platform.controls.next.fail('GET /cloud-hosts/modpacks', { status: 503 })
+  await dialog.getByRole('radio').last().scrollIntoViewIfNeeded()
+  await dialog.getByRole('button', { name: '加载更多' }).click()
+  await expect.poll(() => isInSight(dialog.getByRole('alert'))).toBe(true)
 })
 
 test('a modpack moves the choice to a server that runs it', async () => {
   const dialog = creation()
-  await dialog.getByRole('button', { name: 'Minecraft 整合包' }).click()
   await dialog.getByRole('button', { name: '加载更多' }).click()
   await dialog.getByRole('button', { name: '齿轮之城' }).click()
   await dialog.getByText('已按所选整合包自动对齐为 FABRIC / 1.20.1。').waitFor()
@@ -59,8 +78,12 @@ test('the host is made, at the second try, and bound to the room', async () => {
 })
 
 test('once it is ready it shows its status, its address and its panel', async () => {
-  client.platform.controls.jumpClock(10_000)
-  await page.reload()
+  const { jumpClock, teammates } = client.platform.controls
+  const me = client.platform.accounts[0]!.userId
+  jumpClock(10_000)
+  // Binding it again makes the platform announce it, as it does by itself outside tests.
+  const { items } = teammates.call(me, 'GET /cloud-hosts') as CloudHostList
+  teammates.call(me, `POST /rooms/${teammates.roomOf(me)}/cloud-host`, { cloud_host_id: items[0]!.id })
   await panel().getByText('欢迎回来').waitFor()
   await button(/^连接地址/).click()
   await expect.poll(() => client.desktop.clipboardText()).toMatch(/^10\.126\.126\.\d+:25565$/)

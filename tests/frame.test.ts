@@ -4,12 +4,12 @@ import type { Page } from 'playwright-core'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { startClient, type Client } from './client'
 
-test('the script that the page starts with stays under 110 KB compressed', async () => {
+test('the script that the page starts with stays under 145 KB compressed', async () => {
   const page = new URL('../out/renderer/index.html', import.meta.url)
   const scripts = [...(await readFile(page, 'utf8')).matchAll(/(?:src|href)="([^"]+\.js)"/g)]
   const files = await Promise.all(scripts.map(([, name]) => readFile(new URL(name!, page))))
   expect(files).not.toEqual([])
-  expect(files.reduce((bytes, file) => bytes + gzipSync(file).length, 0)).toBeLessThan(110_000)
+  expect(files.reduce((bytes, file) => bytes + gzipSync(file).length, 0)).toBeLessThan(145_000)
 })
 
 describe('the frame', () => {

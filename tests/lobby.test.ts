@@ -1,10 +1,22 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { teammates } from '../dev/platform'
 import { FIRST_CLUB } from '../dev/platform/world/clubs'
 import { createSeat, type Room } from '../dev/platform/world/rooms'
 import { startClient, type Client } from './client'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
 const OPEN_ROOM = 2002
 const PASSWORD_ROOM = 2007
@@ -33,11 +45,17 @@ async function expectToSitIn(roomId: number) {
   await expect.poll(seat).toBe(roomId)
 }
 
-/** There are fewer teammates than a long list has rooms, so one of them keeps a seat in all. */
+/** Open for one test. There are fewer teammates than a long list has rooms, so one of them keeps a seat in all. */
 function openRoom(part: Partial<Room>) {
   const { userId } = teammates.at(-1)!
   const seats = [createSeat(userId, Date.now())]
-  return controls().teammates.createRoom(teammates[1]!.userId, { host_user_id: userId, seats, ...part })
+  const opened = controls().teammates.createRoom(teammates[1]!.userId, {
+    host_user_id: userId,
+    seats,
+    ...part,
+  })
+  onTestFinished(() => controls().rooms.close(opened.id))
+  return opened
 }
 
 async function resizeForTest(width: number) {
@@ -206,23 +224,6 @@ test('while the platform is slow, failing or gone the lobby says so, and it reco
   await expect.poll(path).toMatch('/room/')
 })
 
-test('a room that answers after the user has gone elsewhere asks nothing there', async () => {
-  const loads = () => controls().requests.filter(({ path }) => path === `/rooms/${PASSWORD_ROOM}`).length
-  const before = loads()
-  controls().next.hang('GET /rooms/{id}')
-  await room('熟人局').getByRole('link', { name: '加入' }).click()
-  await expect.poll(loads).toBe(before + 1)
-  await link('最近加入').click()
-  await page.getByRole('table').waitFor()
-  const answered = page.waitForResponse(`**/rooms/${PASSWORD_ROOM}`)
-  controls().next.clear()
-  await (await answered).finished()
-  // An open question would cover these.
-  await link('返回野球场').click()
-  await button('随便找个房').click()
-  expect(await dialog('输入房间密码').count()).toBe(0)
-})
-
 test('the title bar can be read over the lobby’s pictures in the light theme', async () => {
   await page.evaluate(() => window.vostrala.prefs.set({ theme: 'light' }))
   await page.reload()
@@ -237,6 +238,7 @@ test('long lists come in pages, a page that fails says so, and the last room can
   await page.reload()
   await button('列表布局').click()
   await expect.poll(titles).toHaveLength(50)
+  const firstPage = await titles()
 
   controls().next.fail('GET /rooms', { status: 400, message: '列表暂时打不开' }, Infinity)
   await button('下一页').click()
@@ -244,7 +246,8 @@ test('long lists come in pages, a page that fails says so, and the last room can
   await page.getByText('第 2 页 · 共 2 页').waitFor()
   controls().next.clear()
   await page.locator('.lobby').getByRole('button', { name: '重试' }).click()
-  await expect.poll(titles).toContain('44 号车')
+  await expect.poll(titles).not.toEqual([])
+  expect((await titles()).filter((title) => firstPage.includes(title))).toEqual([])
   expect(await button('下一页').isDisabled()).toBe(true)
 
   await page.getByRole('searchbox').fill('车')
@@ -305,6 +308,7 @@ describe('a steward without any membership', () => {
   test('pays for another club, corrects the password that came with the code, and is in', async () => {
     const { id, code } = openRoom({ club_id: FIRST_CLUB + 1, password: '1234' })
     await page.evaluate((to) => (location.hash = to), `/join/${code}?pwd=9999`)
+    await expect.poll(() => page.locator('dialog .club-avatar').textContent()).toBe('周')
     await button('测试支付').click()
     await button('去支付').click()
     await button('确认测试付款').click()

@@ -1,6 +1,5 @@
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
-import { initialOverlayState } from '../bridge'
 import { findFlaws } from '../dev/gallery/flaws'
 import { decodePng } from '../dev/shell/png'
 import { startClient, type Client } from './client'
@@ -21,7 +20,7 @@ afterEach(() => client.stop())
 
 /** Somebody without a phone number, who gets every notice there is. The page follows the system's colours. */
 async function signInAsGuest(platform: 'win32' | 'darwin' = 'win32') {
-  client = await startClient({ platform })
+  client = await startClient({ platform, withHelper: true })
   const account = client.platform.accounts.find(({ code }) => !code)!
   const page = await client.signIn(account)
   if (platform === 'darwin')
@@ -74,7 +73,6 @@ async function expectFlawless(page: Page, widths = [380, 600, 960, 961, 1400]) {
 
 test.each(['win32', 'darwin'] as const)('on %s the frame holds every notice at once', async (platform) => {
   const { page, user, controls } = await signInAsGuest(platform)
-  controls.rooms.seat(ROOM, user)
   controls.releases.publish({ version: '1.2.0' })
   controls.support.announce({
     id: 1,
@@ -87,12 +85,13 @@ test.each(['win32', 'darwin'] as const)('on %s the frame holds every notice at o
   })
   await page.reload()
   await page.getByRole('button', { name: '稍后再说' }).click()
+  controls.rooms.seat(ROOM, user)
+  await page.evaluate((id) => (location.hash = `#/room/${id}`), ROOM)
+  await page.getByRole('status').getByText('房间网络已建立').waitFor()
   await page.getByRole('link', { name: '野球场' }).click()
-  await page.getByRole('button', { name: '展开' }).click()
+  await page.getByRole('button', { name: '展开', exact: true }).click()
   await page.getByRole('button', { name: '去绑定' }).waitFor()
-  const network = { phase: 'online', roomId: String(ROOM), virtualIp: '10.144.0.4' }
-  await tellPage('overlay:state-changed', { ...initialOverlayState, ...network })
-  await page.getByRole('button', { name: '返回房间' }).focus()
+  await page.getByRole('button', { name: '返回房间 新档第一天' }).focus()
   expect(await page.getByRole('button', { name: '最小化' }).count()).toBe(platform === 'win32' ? 1 : 0)
 
   await expect.poll(() => controls.isConnected(user)).toBe(true)

@@ -11,7 +11,8 @@ let page: Page
 const card = () => page.getByRole('region', { name: '比赛录像' })
 const publishers = () =>
   client.platform.controls.media.members().filter(({ channel }) => channel.startsWith('match-'))
-const videoPackets = () => publishers()[0]?.tracks.find(({ kind }) => kind === 'video')?.packets ?? 0
+const packets = (wanted: string) => publishers()[0]?.tracks.find(({ kind }) => kind === wanted)?.packets ?? 0
+const videoPackets = () => packets('video')
 const releases = () =>
   client.platform.controls.requests.filter(
     ({ path, status }) => /^\/media\/publishers\/\d+\/stop$/.test(path) && status === 200,
@@ -19,15 +20,18 @@ const releases = () =>
 const liveTracks = () =>
   page.evaluate<number>('captured.filter((track) => track.readyState === "live").length')
 
-async function startRecording() {
+async function startRecording({ sound = false } = {}) {
   await card().getByRole('button', { name: '开始录像' }).click()
   await card().getByRole('radio').first().check()
+  if (sound) await card().getByRole('checkbox').check()
   await card().getByRole('button', { name: '开始推流' }).click()
 }
 
 beforeAll(async () => {
-  client = await startClient({ withHelper: true })
+  // Where the system's sound can be captured.
+  client = await startClient({ withHelper: true, platform: 'win32' })
   page = await client.signIn()
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.evaluate((code) => {
     const captured: MediaStreamTrack[] = []
     const devices = navigator.mediaDevices
@@ -65,8 +69,9 @@ test('the picture reaches the media server, is recorded, and stops', async () =>
   expect([await liveTracks(), releases().length, await card().getByRole('alert').count()]).toEqual([0, 1, 0])
 })
 
-test('losing the seat ends a running recording', async () => {
-  await startRecording()
+test('losing the seat ends a running recording, its sound too', async () => {
+  await startRecording({ sound: true })
+  await expect.poll(() => packets('audio')).toBeGreaterThan(0)
   await expect.poll(videoPackets).toBeGreaterThan(0)
   const { teammates } = client.platform.controls
   teammates.dismiss(teammates.roomOf(client.platform.accounts[0]!.userId)!)

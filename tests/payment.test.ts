@@ -2,7 +2,7 @@ import { rm } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
-import { teammates, type Controls } from '../dev/platform'
+import { teammates, type Controls, type DemoAccount } from '../dev/platform'
 import { startClient, type Client } from './client'
 import { buildShopClient } from './shop/build'
 
@@ -15,6 +15,14 @@ let page: Page
 /** Has a verified name, no tickets, and no membership any more. */
 let buyer: number
 
+/** In a small window that holds still: without a graphics card each frame behind a dialog is dear. */
+async function signIn(who: Client, account?: DemoAccount) {
+  const main = await who.page()
+  await main.emulateMedia({ reducedMotion: 'reduce' })
+  await main.setViewportSize({ width: 480, height: 760 })
+  return who.signIn(account)
+}
+
 beforeAll(async () => {
   application = await buildShopClient()
   client = await startClient({ application, withHelper: true })
@@ -22,9 +30,9 @@ beforeAll(async () => {
   const account = client.platform.accounts[1]!
   buyer = account.userId
   controls.commerce.endMemberships(buyer)
-  page = await client.signIn(account)
+  page = await signIn(client, account)
   // The question how the last room was would cover the page.
-  await page.addLocatorHandler(page.getByRole('button', { name: '下次再说' }), (later) => later.click())
+  await page.addLocatorHandler(page.locator('button', { hasText: '下次再说' }), (later) => later.click())
 })
 
 afterAll(async () => {
@@ -83,13 +91,15 @@ describe('stopped at the lobby', () => {
     await page.getByRole('article', { name: title }).waitFor()
   })
 
-  test('money that arrives before the return closes the checkout and leads into the room', async () => {
-    await reachOffer()
-    expect(await findFlaws(page)).toEqual([])
-    await press('去支付')
-    await atGateway('付款后留在此页')
-    await expectInRoom(['paid'])
-  })
+  test.each(['付款后留在此页', '付款并返回'])(
+    'money that arrives first, by "%s", leads into the room',
+    async (button) => {
+      await reachOffer()
+      await press('去支付')
+      await atGateway(button)
+      await expectInRoom(['paid'])
+    },
+  )
 
   test('a return before the money shows the result page, and leads into the room all the same', async () => {
     await reachOffer()
@@ -123,12 +133,22 @@ describe('stopped at the lobby', () => {
     controls.pay(lastOrder().order_no)
     await expectInRoom(['paid'])
   })
+
+  test('the last day ticket leads into the room although its reply is lost', async () => {
+    controls.commerce.grantTickets(buyer, 1)
+    await reachOffer()
+    await see('1 张可用')
+    expect(await findFlaws(page)).toEqual([])
+    controls.next.loseReply('POST /tickets/redeem')
+    await press('兑换并加入')
+    await expectInRoom([])
+  })
 })
 
 test('day tickets are bought, show in the account at once, and are charged once over a lost reply', async () => {
   await go('/profile')
   await press('我的日卡')
-  await see('暂无日卡库存')
+  await see(/共 \d+ 批/)
   await press('关闭')
 
   await press('购买日卡')
@@ -151,8 +171,6 @@ test('day tickets are bought, show in the account at once, and are charged once 
   await press('继续')
   controls.next.loseReply('POST /tickets/redeem')
   await press('兑换并继续')
-  await see('HTTP 504')
-  await press('兑换并继续')
   await see('「星港远征队」会员期已延长 1 天')
   expect(controls.commerce.ticketBalance(buyer)).toBe(2)
   await press('完成')
@@ -165,7 +183,12 @@ test('of two gift codes the buyer uses one, and a second account the other', asy
   await press('微信支付')
   await press('去支付 ¥30.00')
   await see('等待支付完成')
+  // Paid on the phone, and the buyer gives up before the client has heard of it.
+  controls.next.fail('GET /orders/{orderNo}', { status: 500 }, Infinity)
   controls.pay(lastOrder().order_no)
+  await press('放弃支付')
+  await see('订单已支付，不能取消')
+  controls.next.clear()
   await press('查看兑换码')
   await page
     .getByRole('button', { name: /^复制兑换码/ })
@@ -185,7 +208,7 @@ test('of two gift codes the buyer uses one, and a second account the other', asy
 
   const friend = await startClient({ application, beside: client })
   try {
-    const theirs = await friend.signIn()
+    const theirs = await signIn(friend)
     await go('/profile', theirs)
     await press('会员充值', theirs)
     await theirs.getByRole('radio', { name: /周末开黑团/ }).check()

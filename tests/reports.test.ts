@@ -18,7 +18,7 @@ test('what the page and the main process throw is reported once each, without pa
     async () => (await (window as unknown as { vostrala: MainWindowBridge }).vostrala.prefs.get()).token!,
   )
   await go(page, '/join/ABCD?pwd=hunter2')
-  await page.getByText('加入房间').waitFor()
+  await page.getByRole('link', { name: '去野球场' }).waitFor()
 
   // The page tells of one failure at a time; the main process has taken it when it answers the next request.
   const fail = (message: string) =>

@@ -78,10 +78,11 @@ test("a host's evening: a new room, online, a teammate, the lock, an invitation,
     }
   }
 
-  await button('添加玩法标签').click()
-  await page.getByRole('region', { name: '玩法标签' }).getByRole('button', { name: '长局' }).click()
-  await button('保存').click()
-  await button('修改玩法标签').waitFor()
+  await button('添加玩法标签').press('Enter')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Space')
+  await button('保存').press('Enter')
+  await button('修改玩法标签').and(page.locator(':focus')).waitFor()
 
   await button('邀请').click()
   const invitation = page.getByRole('dialog', { name: /邀请/ })

@@ -4,8 +4,8 @@ import { findFlaws } from '../dev/gallery/flaws'
 import { teammates, type Controls } from '../dev/platform'
 import { startClient, type Client } from './client'
 
-// One test starts a second client, and most examine their screens in both themes.
-vi.setConfig({ testTimeout: 150_000 })
+// The tests share one client and run in order; the first starts a second client.
+vi.setConfig({ testTimeout: 120_000 })
 
 const WIDE = { width: 1400, height: 760 }
 const NARROW = { width: 380, height: 600 }
@@ -35,11 +35,9 @@ async function chooseFromMenu(name: string, item: string) {
   await expect.poll(() => client.desktop.chooseMenu('popup', item).then(() => true)).toBe(true)
 }
 
-async function expectFlawless() {
-  for (const colorScheme of ['light', 'dark'] as const) {
-    await page.emulateMedia({ colorScheme })
-    expect(await findFlaws(page)).toEqual([])
-  }
+async function expectFlawless(colorScheme: 'light' | 'dark') {
+  await page.emulateMedia({ colorScheme })
+  expect(await findFlaws(page)).toEqual([])
 }
 
 beforeAll(async () => {
@@ -47,6 +45,7 @@ beforeAll(async () => {
   controls = client.platform.controls
   me = client.platform.accounts[0]!.userId
   page = await client.signIn()
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.evaluate(() => window.vostrala.prefs.set({ theme: 'auto' }))
   await page.reload()
   page.on('pageerror', (error) => complaints.push(String(error)))
@@ -57,11 +56,12 @@ beforeAll(async () => {
 afterEach(() => expect(complaints.splice(0)).toEqual([]))
 afterAll(() => client.stop())
 
-test('two users become friends by passport id, see each other come and go, and part', async () => {
+test('two users become friends by passport id, see each other come and go, and one blocks the other', async () => {
   const guest = client.platform.accounts.find(({ code }) => !code)!
   const other = await startClient({ beside: client })
   onTestFinished(() => other.stop())
   const theirs = await other.signIn(guest)
+  await theirs.emulateMedia({ reducedMotion: 'reduce' })
   await openFriends(theirs)
   await theirs.getByText('还没有好友').waitFor()
   await expect.poll(() => controls.isConnected(guest.userId)).toBe(true)
@@ -88,10 +88,17 @@ test('two users become friends by passport id, see each other come and go, and p
   await theirs.getByRole('option', { name: '隐身' }).click()
   await expect.poll(presence).toBe('')
 
-  await button('删除好友', friendRow(guest.nickname)).click()
-  await button('删除', dialog('删除好友')).click()
+  await friendRow('小满不熬夜', theirs).locator('.friend-main').click()
+  await theirs.locator('.chat-panel textarea').fill('人呢')
+  await button('查看资料', friendRow(guest.nickname)).click()
+  await button('加入黑名单').click()
+  await button('加入黑名单', dialog('加入黑名单')).click()
+  await button('移出黑名单').waitFor()
+  await page.keyboard.press('Escape')
   await friendRow(guest.nickname).waitFor({ state: 'detached' })
-  await theirs.getByText('还没有好友').waitFor()
+  await theirs.getByText('私聊 · 好友').waitFor()
+  await theirs.keyboard.press('Enter')
+  await button(/^发送失败：对方暂时收不到你的消息/, theirs).waitFor()
 })
 
 test('a remark and a group are saved; a refusal stays in the dialog', async () => {
@@ -103,7 +110,7 @@ test('a remark and a group are saved; a refusal stays in the dialog', async () =
   controls.next.fail('PATCH /friends/{userID}', { status: 400, message: '备注不合适' })
   await button('保存').click()
   await dialog('好友分组与备注').getByText('备注不合适').waitFor()
-  await expectFlawless()
+  await expectFlawless('light')
   await button('保存').click()
   await dialog('好友分组与备注').waitFor({ state: 'detached' })
   await page.locator('.friend-group', { hasText: '周末档' }).getByText('南风知意 · ').waitFor()
@@ -117,14 +124,14 @@ test('requests are accepted in a batch, and the rail follows friends and their p
   expect(await focused()).toBe('关闭好友申请')
   await page.getByLabel('全选').check()
   await page.getByLabel('选择 月下独酌 的申请').uncheck()
-  await expectFlawless()
+  await expectFlawless('light')
   await button('批量同意').click()
   await page.getByText('收到的 1').waitFor()
   controls.social.accept(teammates.at(-1)!.userId, me)
   await page.getByText('没有等待中的申请').waitFor()
   await page.mouse.click(5, 400)
   await expect.poll(focused).toBe('好友申请，1 条待处理')
-  await expectFlawless()
+  await expectFlawless('dark')
 
   await button('收起社交层').click()
   for (const { userId } of teammates) controls.social.setPresence(userId, 'today')
@@ -132,7 +139,7 @@ test('requests are accepted in a batch, and the rail follows friends and their p
   controls.social.setPresence(STRANGER, 'online')
   await button('1/9').waitFor()
   expect((await layer().boundingBox())?.width).toBe(58)
-  await expectFlawless()
+  await expectFlawless('dark')
   await button(/^与 .* 聊天$/)
     .first()
     .click()
@@ -156,30 +163,50 @@ test('the list is filtered, searched, pinned and pruned', async () => {
   await page.getByText('没有匹配的会话').waitFor()
   await button('清空搜索').click()
 
+  const unmet = client.platform.accounts[4]!
+  controls.chat.post(controls.chat.direct(ORANGE, me), {
+    sender_user_id: ORANGE,
+    body: `喂<@${unmet.userId}> 今晚`,
+  })
+  await row('阿橘').getByText(`喂@${unmet.nickname} 今晚`).waitFor()
+
   await chooseFromMenu('方块建造局', '置顶')
   await expect.poll(async () => (await listed()).slice(0, 3)).toEqual(['一诺千斤', '方块建造局', '阿橘'])
-  await expectFlawless()
+  await expectFlawless('dark')
   await chooseFromMenu('阿橘', '删除会话')
   await button('删除', dialog('删除会话')).click()
   await row('阿橘').waitFor({ state: 'detached' })
 })
 
-test('a pill leads to what is unread below the list', async () => {
+test('a pill and a double click on the tab lead to what is unread below the list', async () => {
   await openChats()
   const ids = teammates.slice(3, 13).map(({ userId }) => {
+    // Rows of the same millisecond have no order.
+    controls.jumpClock(10)
     controls.social.befriend(me, userId)
     controls.chat.say(userId, controls.chat.direct(userId, me), '在吗')
     return controls.chat.direct(userId, me)
   })
   const oldest = page.locator(`[data-conversation-id="${ids[0]}"]`)
+  const oldestIsShown = () =>
+    expect.poll(async () => (await oldest.boundingBox())!.y).toBeLessThan(WIDE.height - 50)
+  const pill = button('↓ 1 条未读在下方')
   await button(/^未读\s*10$/).waitFor()
   for (const id of ids.slice(1)) controls.chat.read(me, id)
-  await button('↓ 1 条未读在下方').click()
-  await page.locator('.unread-pill').waitFor({ state: 'detached' })
-  await expect.poll(async () => (await oldest.boundingBox())!.y).toBeLessThan(WIDE.height - 50)
+  await pill.waitFor()
+  await page.setViewportSize({ ...WIDE, height: 1100 })
+  await pill.waitFor({ state: 'detached' })
+  await page.setViewportSize(WIDE)
+  await pill.click()
+  await pill.waitFor({ state: 'detached' })
+  await oldestIsShown()
+
+  await openFriends()
+  await button(/^聊天/, layer()).dblclick()
+  await oldestIsShown()
 })
 
-test('the card copies the passport id and blocks; the block list lets the player back in', async () => {
+test('the card copies the passport id and blocks; the block list lets the player back in; a friend is deleted', async () => {
   await openFriends()
   await button('查看资料', friendRow('深海鱼丸')).click()
   const card = dialog('用户资料')
@@ -187,7 +214,7 @@ test('the card copies the passport id and blocks; the block list lets the player
   await button(/点击复制$/, card).click()
   await card.getByText('已复制').waitFor()
   expect(await client.evaluate(({ clipboard }) => clipboard.readText())).toMatch(/^\d{6}$/)
-  await expectFlawless()
+  await expectFlawless('light')
 
   await button('加入黑名单', card).click()
   await page.keyboard.press('Escape')
@@ -198,10 +225,14 @@ test('the card copies the passport id and blocks; the block list lets the player
   await card.waitFor({ state: 'detached' })
   await friendRow('深海鱼丸').waitFor({ state: 'detached' })
 
+  await button('删除好友', friendRow('奶茶续命')).click()
+  await button('删除', dialog('删除好友')).click()
+  await friendRow('奶茶续命').waitFor({ state: 'detached' })
+
   await openChats()
   await button('黑名单').click()
   await button('移出黑名单', page.locator('.person-row', { hasText: '深海鱼丸' })).click()
-  await dialog('黑名单 1').waitFor()
+  await dialog('黑名单 2').waitFor()
   await page.keyboard.press('Escape')
 })
 
@@ -217,28 +248,36 @@ test('the drawer is dragged no narrower than its header, and keeps its width and
   expect(await page.locator('.social-header').evaluate((head) => head.scrollWidth - head.clientWidth)).toBe(0)
 
   const before = await listed()
-  await page.routeWebSocket(/./, (socket) => socket.close())
+  controls.refuseSockets(true)
   controls.next.fail('GET /conversations', { status: 400, message: '维护中' }, 99)
   await page.reload()
   await layer().getByText('维护中').waitFor()
   expect([await listed(), (await layer().boundingBox())!.width]).toEqual([before, width])
   controls.next.clear()
+  controls.refuseSockets(false)
   await button('重试', layer()).click()
   await layer().getByText('维护中').waitFor({ state: 'detached' })
 })
 
 test('in a narrow window the layer is a page, and the focus goes in and out with it', async () => {
   const mainIsInert = () => page.locator('.main-window').evaluate((main: HTMLElement) => main.inert)
-  await page.getByRole('link', { name: '我的成长' }).click()
+  await page.getByRole('link', { name: '野球场' }).click()
   await page.setViewportSize(NARROW)
   await button('打开社交').waitFor()
-  expect(await focused()).toContain('我的成长')
+  expect(await focused()).toContain('野球场')
 
+  await page.locator('.rooms .room').first().waitFor()
+  const roomAtEnd = await page.locator('.page').evaluate((end) => getComputedStyle(end).paddingBottom)
+  const entry = (await button('打开社交').boundingBox())!
+  expect(Number.parseFloat(roomAtEnd)).toBeGreaterThan(NARROW.height - entry.y)
+  await expectFlawless('dark')
+
+  await page.emulateMedia({ reducedMotion: 'no-preference' })
   await button('打开社交').press('Enter')
   await expect.poll(focused).toBe('返回主界面')
   expect(await mainIsInert()).toBe(true)
   await openChats()
-  await expectFlawless()
+  await expectFlawless('light')
   const close = (await button('关闭窗口', layer()).boundingBox())!
   expect(close.x + close.width).toBeLessThanOrEqual(NARROW.width)
 
@@ -251,4 +290,33 @@ test('in a narrow window the layer is a page, and the focus goes in and out with
   await button('返回主界面').press('Enter')
   await expect.poll(focused).toBe('打开社交')
   expect(await mainIsInert()).toBe(false)
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+})
+
+test('a steward who signs in next sees nothing of that, handles a question, and writes to members', async () => {
+  const composerHasFocus = () => expect.poll(() => page.locator('.chat-panel textarea:focus').count()).toBe(1)
+  await page.setViewportSize(WIDE)
+  await page.getByRole('link', { name: '个人中心' }).click()
+  await button('退出登录 / 切换账号').click()
+  await button('切换账号').click()
+  await client.signIn(client.platform.accounts[3])
+  await openChats()
+  await button(/^待回复\s*1$/).click()
+  await expect.poll(listed).toEqual(['南风知意 · 萤火联机社管家'])
+  await row('南风知意 · 萤火联机社管家').click()
+  await button('标记已处理').click()
+  await page.getByText('已标记为已处理').waitFor()
+  await button('返回列表').click()
+  await button('全部').click()
+  expect(await listed()).not.toContain('一诺千斤')
+
+  await page.getByLabel(/^搜索会话/).fill('一诺')
+  await button('与萤火联机社的一诺千斤发起会话').click()
+  await composerHasFocus()
+
+  await openFriends()
+  await button('查看资料', friendRow('南风知意')).click()
+  await button('管家聊天').click()
+  await layer().getByRole('heading', { name: '南风知意 · 萤火联机社管家' }).waitFor()
+  await composerHasFocus()
 })

@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MainWindowBridge } from '../bridge'
+import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'
 import { attachEar, speech } from './voice/ear'
 
@@ -39,6 +40,8 @@ async function signIn(client: Client, index: number) {
   const page = await client.signIn(account)
   const ear = await attachEar(page)
   await page.reload()
+  // An address that is set while the page still starts is lost to its first navigation.
+  await page.getByRole('navigation', { name: '主导航' }).waitFor()
   const bar = page.getByRole('region', { name: '房间语音控制' })
   const button = (name: string) => bar.getByRole('button', { name, exact: true })
   const openMicrophone = async () => {
@@ -57,9 +60,8 @@ beforeAll(async () => {
   ;[host, guest] = await Promise.all([signIn(clients[0]!, 0), signIn(clients[1]!, 1)])
 
   roomId = controls().teammates.createRoom(host.id).id
-  // In turn: the two share this machine's ports.
+  for (const { page } of [host, guest]) await page.evaluate(`location.hash = '#/room/${roomId}'`)
   for (const { page } of [host, guest]) {
-    await page.evaluate(`location.hash = '#/room/${roomId}'`)
     await page.getByRole('status').getByText('房间网络已建立').waitFor({ timeout: 60_000 })
   }
   await guest.bar.getByText('公共语音 · 语音已连接').waitFor()
@@ -93,7 +95,7 @@ test('they hear each other, and who speaks shows in the bar, the member list and
   await hears(guest)
   await guest.bar.getByText(/正在说话$/).waitFor()
   await host.button('关闭麦克风').click()
-  await hearsNothing(guest)
+  await playsNothing(guest)
 
   await guest.openMicrophone()
   await hears(host)
@@ -129,6 +131,28 @@ test("deafening, the headphones' volume and a member's volume act on what is pla
   await hears(host)
 })
 
+test('a deafened user hears not an instant of somebody who arrives speaking; who leaves speaks no more', async () => {
+  await host.button('耳机静音（同时关闭麦克风）').click()
+  await playsNothing(host)
+  const peak = await host.ear.watchPeak()
+  const secondsPlayed = () =>
+    host.page.locator('audio').evaluateAll((all: HTMLAudioElement[]) => all.map((one) => one.currentTime))
+  const newcomers = teammates.slice(0, 3).map(({ userId }) => userId)
+  for (const [index, userId] of newcomers.entries()) {
+    controls().teammates.join(roomId, userId)
+    await controls().teammates.speak(userId)
+    await expect.poll(async () => (await secondsPlayed())[index + 1]).toBeGreaterThan(0.7)
+  }
+  expect(await peak()).toBe(0)
+
+  for (const userId of newcomers) controls().teammates.leave(userId)
+  await expect.poll(secondsPlayed).toHaveLength(1)
+  // They left in the middle of a word: only the guest is still speaking.
+  await host.bar.getByText(/^[^、]+ 正在说话$/).waitFor()
+  await host.button('取消耳机静音').click()
+  await hears(host)
+})
+
 test("the microphone's volume acts on what is sent", async () => {
   await guest.button('关闭麦克风').hover()
   const volume = guest.page.getByRole('slider', { name: '麦克风音量', exact: true })
@@ -151,7 +175,7 @@ test('another team is not heard, and the microphone comes along', async () => {
 test("the host's mute holds, also through a new start of the page", async () => {
   controls().teammates.mute(roomId, guest.id, true)
   await guest.bar.getByRole('status').getByText('房主已将你静音').waitFor()
-  await hearsNothing(host)
+  await playsNothing(host)
   await guest.page.reload()
   await expect.poll(() => guest.button('房主已将你静音').isDisabled()).toBe(true)
 
@@ -174,11 +198,13 @@ test('a cut connection comes back with the microphone as it was; one ended for g
   await guest.button('关闭麦克风').click()
   await cut()
   await expect.poll(() => inMedia(guest)?.tracks).toMatchObject([{ muted: true }])
-  await hearsNothing(host)
+  await playsNothing(host)
 
   controls().media.remove(guest.id)
   await guest.bar.getByRole('alert').waitFor()
   expect(await guest.ear.liveCaptures()).toBe(0)
+  // The retry meets a server that is too busy to answer the first question.
+  controls().next.hang('GET /livekit/rtc/v1/validate')
   await guest.button('重试连接语音').click()
   await guest.openMicrophone()
   await hears(host)
@@ -187,7 +213,7 @@ test('a cut connection comes back with the microphone as it was; one ended for g
 test('an unplugged microphone is told, and works again when it is back', async () => {
   await guest.ear.unplug()
   await guest.bar.getByText('没有检测到麦克风，请连接麦克风或耳机后重试').waitFor()
-  await hearsNothing(host)
+  await playsNothing(host)
   await guest.ear.plugIn()
   await guest.openMicrophone()
   await hears(host)

@@ -46,7 +46,8 @@ async function createMeter(page: Page) {
       return ((await read('TaskDuration')) - before) * 1000
     },
     async memory() {
-      await session.send('HeapProfiler.collectGarbage')
+      // Twice: nodes go only after the scripts' objects that held them.
+      for (let pass = 0; pass < 2; pass++) await session.send('HeapProfiler.collectGarbage')
       const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
       return { mebibytes: (usedSize + embedderHeapUsedSize) / 2 ** 20, nodes: await read('Nodes') }
     },

@@ -9,6 +9,12 @@ const TITLE = '跑分专用车'
 /** Longer than a notice, a fade or a farewell to a server lasts. */
 const SETTLE_SECONDS = 10
 
+interface HeapSnapshot {
+  snapshot: { meta: { node_fields: string[]; node_types: [string[]] } }
+  nodes: number[]
+  strings: string[]
+}
+
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 /** In the page, before its scripts: `pendingTimers` holds every timer that has neither run nor been cleared. */
@@ -34,14 +40,16 @@ const TIME_ENTRY = `window.entryTime = new Promise((resolve) => {
   const network = new PerformanceObserver((list) => calls.push(...list.getEntries()))
   network.observe({ type: 'resource' })
   let clicked
-  addEventListener('click', (event) => (clicked = event.timeStamp), { once: true, capture: true })
+  const onClick = (event) => (performance.mark('clicked'), (clicked = event.timeStamp))
+  addEventListener('click', onClick, { once: true, capture: true })
 
   const screen = new MutationObserver(() => {
     if (!document.querySelector('.member-panel .member')) return
     screen.disconnect()
     const listed = performance.now()
     requestAnimationFrame(() => setTimeout(() => {
-      const drawn = performance.now()
+      const drawn = performance.mark('drawn').startTime
+      performance.clearMarks()
       calls.push(...network.takeRecords())
       network.disconnect()
       const waited = [/\\/rooms\\/\\d+$/, /\\/join$/]
@@ -70,20 +78,52 @@ async function stay(page: Page): Promise<number> {
   return ms
 }
 
-/** The least of each figure over some seconds: what passes by itself is no leak. */
+/** What it returns ends the watch, and gives each entry's processor time in the page: other programs hardly change it. */
+async function watchProcessor(inspector: CDPSession) {
+  const marks: Record<string, string>[] = []
+  inspector.on('Tracing.dataCollected', ({ value }) => marks.push(...value))
+  await inspector.send('Tracing.start', { traceConfig: { includedCategories: ['blink.user_timing'] } })
+  return async () => {
+    const complete = new Promise((resolve) => inspector.once('Tracing.tracingComplete', resolve))
+    await inspector.send('Tracing.end')
+    await complete
+    const times = (mark: string) => marks.filter(({ name }) => name === mark).map(({ tts }) => Number(tts))
+    const clicked = times('clicked')
+    return times('drawn').map((drawn, entry) => (drawn - clicked[entry]!) / 1000)
+  }
+}
+
+/** In MiB: all that the page keeps alive, and how much of it is code that the engine has compiled. */
+async function memory(inspector: CDPSession) {
+  let json = ''
+  const add = ({ chunk }: { chunk: string }) => (json += chunk)
+  inspector.on('HeapProfiler.addHeapSnapshotChunk', add)
+  await inspector.send('HeapProfiler.takeHeapSnapshot')
+  inspector.off('HeapProfiler.addHeapSnapshotChunk', add)
+
+  const { snapshot, nodes, strings } = JSON.parse(json) as HeapSnapshot
+  const { node_fields: fields, node_types: types } = snapshot.meta
+  const size = { all: 0, code: 0 }
+  for (let at = 0; at < nodes.length; at += fields.length) {
+    const field = (name: string) => nodes[at + fields.indexOf(name)]!
+    // The record of requests is kept only for this bench's own inspector.
+    if (strings[field('name')]!.startsWith('blink::NetworkResourcesData')) continue
+    size.all += field('self_size') / 2 ** 20
+    if (types[0][field('type')] === 'code') size.code += field('self_size') / 2 ** 20
+  }
+  return size
+}
+
+/** Listeners and timers are the fewest of some seconds: what passes by itself is no leak. */
 async function holdings(page: Page, inspector: CDPSession) {
-  const least = { mebibytes: Infinity, listeners: Infinity, timers: Infinity }
+  let [listeners, timers] = [Infinity, Infinity]
   for (let second = 0; second < SETTLE_SECONDS; second++) {
     await sleep(1000)
     await inspector.send('HeapProfiler.collectGarbage')
-    const heap = await inspector.send('Runtime.getHeapUsage')
-    const bytes = heap.usedSize + heap.embedderHeapUsedSize + heap.backingStorageSize
-    const { jsEventListeners } = await inspector.send('Memory.getDOMCounters')
-    least.mebibytes = Math.min(least.mebibytes, bytes / 2 ** 20)
-    least.listeners = Math.min(least.listeners, jsEventListeners)
-    least.timers = Math.min(least.timers, await page.evaluate<number>('pendingTimers.size'))
+    listeners = Math.min(listeners, (await inspector.send('Memory.getDOMCounters')).jsEventListeners)
+    timers = Math.min(timers, await page.evaluate<number>('pendingTimers.size'))
   }
-  return least
+  return { listeners, timers, ...(await memory(inspector)) }
 }
 
 /** How fast a room opens, and what an evening of going in and out leaves in the page. */
@@ -103,6 +143,7 @@ export async function bench(): Promise<string[]> {
     await page.reload()
     const inspector = await page.context().newCDPSession(page)
 
+    const processorTimes = await watchProcessor(inspector)
     const times: number[] = []
     async function holdingsAfter(stays: number) {
       while (times.length < stays) times.push(await stay(page))
@@ -113,8 +154,9 @@ export async function bench(): Promise<string[]> {
 
     const after = `after ${MANY_STAYS} times in and out of a room`
     return [
-      `click on a room to its members, beyond the platform's answers: ${median(times).toFixed(0)} ms, the first time ${times[0]!.toFixed(0)} ms`,
-      `memory ${after}: ${many.mebibytes.toFixed(1)} MiB, after ${FEW_STAYS} times ${few.mebibytes.toFixed(1)} MiB`,
+      `click on a room to its members, beyond the platform's answers: ${median(times).toFixed(0)} ms, the first time ${times[0]!.toFixed(0)} ms, the best ${Math.min(...times).toFixed(0)} ms`,
+      `the page's processor time in that: ${median(await processorTimes()).toFixed(0)} ms`,
+      `memory ${after}: ${(many.all - few.all).toFixed(1)} MiB more than the ${few.all.toFixed(1)} MiB after ${FEW_STAYS} times, ${(many.code - few.code).toFixed(1)} MiB of that compiled code`,
       `listeners ${after}: ${many.listeners}, after ${FEW_STAYS} times ${few.listeners}`,
       `timers ${after}: ${many.timers}, after ${FEW_STAYS} times ${few.timers}`,
     ]

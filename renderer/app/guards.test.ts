@@ -1,4 +1,5 @@
 import type { ActiveRoom, CurrentUser } from '@vostrala/api/records/session'
+import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter, type RouteRecordRaw, type Router } from 'vue-router'
@@ -7,8 +8,9 @@ import { installGuards } from './guards'
 import { routes } from './routes'
 
 const gateRoomEntry = vi.hoisted(() => vi.fn())
+const abandonRoomEntry = vi.hoisted(() => vi.fn())
 const listFeaturedEvents = vi.hoisted(() => vi.fn())
-vi.mock('../rooms', async (original) => ({ ...(await original<object>()), gateRoomEntry }))
+vi.mock('../rooms', async (original) => ({ ...(await original<object>()), abandonRoomEntry, gateRoomEntry }))
 vi.mock('../core/api/events', () => ({ listFeaturedEvents }))
 vi.mock('../core/session', async (original) => ({
   ...(await original<object>()),
@@ -99,6 +101,13 @@ test('the gate is asked for each room once, with a plain password', async () => 
   ])
 })
 
+test('the gate hears that the user has turned to another page', async () => {
+  signIn(1)
+  abandonRoomEntry.mockClear()
+  await goes('/room/7', '/lobby')
+  expect(abandonRoomEntry).toHaveBeenCalledOnce()
+})
+
 test('a refused room leaves the user on their page, or at the start on the first one', async () => {
   signIn(1)
   gateRoomEntry.mockResolvedValue(false)
@@ -118,4 +127,29 @@ test('a navigation that was overtaken leaves the title to the newer one', async 
   await slow
   expect(router.currentRoute.value.path).toBe('/lobby')
   expect(document.title).toBe('野球场 · 沃斯拉')
+})
+
+test.each([
+  ['the checkout’s return', '/payment/result/A1', {}, '/room/7'],
+  [
+    'the checkout’s return, whose page still loads',
+    '/payment/result/A1',
+    () => new Promise(() => {}),
+    '/room/7',
+  ],
+  ['any other page', '/clubs', {}, '/clubs'],
+])('a seat taken at the gate after %s', async (_case, path, component, end) => {
+  signIn(1)
+  router.addRoute({ name: 'payment-result', path: '/payment/result/:orderNo', component })
+  await goes('/lobby')
+  let answer = (_in: boolean) => {}
+  gateRoomEntry.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
+  const entering = router.push('/room/7')
+  await flushPromises()
+  void router.push(path)
+  await flushPromises()
+  answer(true)
+  await entering
+  await flushPromises()
+  expect(router.currentRoute.value.path).toBe(end)
 })

@@ -40,12 +40,15 @@ export function installGuards(router: Router): void {
   const { currentUser } = useSession()
   const { activeRoom } = useActiveRoom()
   let lastGuardUserId: number | null = null
+  /** Where the latest navigation leads, whether or not it has arrived. */
+  let newest: RouteLocationNormalized
 
   /** The first answer decides. A redirect comes through here again from the start. */
   async function guard(
     to: RouteLocationNormalized,
     from: RouteLocationNormalized,
   ): Promise<RouteLocationRaw | boolean> {
+    newest = to
     if (to.name !== 'room') abandonRoomEntry()
     if (!featureAllowsPath(to.path)) return '/'
     await ensureSession()
@@ -68,8 +71,7 @@ export function installGuards(router: Router): void {
       // A refusal keeps the user on their page. At the start there is none, and the window would stay empty.
       if (!(await enterRoom(to))) return from.matched.length > 0 ? false : '/'
       // The gate sold a membership and took the seat, but the checkout's return has overtaken this navigation.
-      const shown = router.currentRoute.value
-      if (shown !== from && shown.name === 'payment-result') void router.replace(to.fullPath)
+      if (newest.name === 'payment-result') void router.replace(to.fullPath)
     }
     if (to.name === 'events' && !(await hasFeaturedEvents())) return '/clubs'
     return to.name === 'login' ? '/events' : true

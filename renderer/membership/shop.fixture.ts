@@ -17,6 +17,9 @@ export async function pick(club: string) {
   await pass()
 }
 
+/** A proxy's timeout: nobody knows what the server did. */
+export const lostReply = () => new Response('', { status: 504 })
+
 export const offer = (price_cents: number, list_price_cents = price_cents) => ({
   price_cents,
   list_price_cents,

@@ -14,10 +14,11 @@ export {
   voiceKeyLabel,
   type VoiceKeyCode,
 } from '../../bridge/records/voice-keys'
-export { isNoMicrophoneError, voiceErrorText } from './error-text'
+export { isNoMicrophoneError, MICROPHONE_DENIED, NO_PERMISSION_TEXT, voiceErrorText } from './error-text'
 export * from './preferences/options'
 export * from './preferences/settings'
 export { wasRoomVoiced } from './preferences/voiced-rooms'
+export type { MicTest } from './processor'
 export { loadVoiceProcessor } from './processor/load'
 export type { VoiceLevel, VoiceProcessingConfig } from './processor/messages'
 export { previewTeamSound, stopTeamSounds, teamSoundPreviewing, teamSoundsEnabled } from './teams/sounds'

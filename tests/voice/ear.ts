@@ -60,6 +60,21 @@ export async function attachEar(page: Page) {
         }
         return Math.sqrt(power)
       }),
+    /** Starts to listen closely; what it returns ends that, and gives the loudest sample played meanwhile. */
+    async watchPeak() {
+      const watch = await page.evaluateHandle(() => {
+        const samples = new Float32Array(32_768)
+        const heard = { peak: 0, timer: 0 }
+        heard.timer = window.setInterval(() => {
+          for (const analyser of probes.analysers.filter(({ context }) => context.state === 'running')) {
+            analyser.getFloatTimeDomainData(samples)
+            for (const sample of samples) heard.peak = Math.max(heard.peak, Math.abs(sample))
+          }
+        }, 100)
+        return heard
+      })
+      return () => watch.evaluate(({ peak, timer }) => (clearInterval(timer), peak))
+    },
     liveCaptures: () =>
       page.evaluate(() => probes.captures.filter(({ readyState }) => readyState === 'live').length),
     plugIn: () => page.evaluate(() => void (probes.hasMicrophone = true)),

@@ -61,6 +61,20 @@ describe('the card', () => {
     expect(sends()[0]).toMatchObject({ kind: 'checkin', payload: { expected_day: '2026-01-30' } })
   })
 
+  test('tells of a failed load once, and shows that its retry runs', async () => {
+    page.answers['GET /clubs/1/checkin'] = page.answers['GET /clubs/1/campaigns'] = refusal('读不到')
+    await open()
+    expect(text().match(/读不到/g)).toHaveLength(1)
+    const late = held()
+    serve({})
+    page.answers['GET /clubs/1/checkin'] = late.answer
+    await press('重试')
+    await pass(500)
+    expect(control('重试').getAttribute('aria-busy')).toBe('true')
+    await late.give(status())
+    expect(control('立即签到').disabled).toBe(false)
+  })
+
   test('keeps the campaign that the check-in has won on screen', async () => {
     const monthly_rewards = [{ days: 7, quantity: 1 }]
     serve({ monthly_rewards }, entry())
@@ -170,6 +184,15 @@ describe('a content reward', () => {
     expect(page.app.openExternal.mock.calls).toEqual([['https://a.cn/x']])
     expect(page.app.copyText.mock.calls).toEqual([[issued.content]])
     expect(text()).toContain('已复制')
+  })
+
+  test('whose claim has worked although its reply failed shows the prize, and no error', async () => {
+    page.answers[detail] = () => ({ reward: pending })
+    await open()
+    Object.assign(page.answers, { [claim]: refusal('没回音'), [detail]: () => ({ reward: issued }) })
+    await press('确认领取')
+    expect(text()).toContain('SECRET')
+    expect(text()).not.toContain('没回音')
   })
 
   test('runs out by itself', async () => {

@@ -47,6 +47,12 @@ export function useContentReward(props: {
     { flush: 'sync' },
   )
 
+  // A claim whose reply was lost has worked after all.
+  watch(
+    () => reward.value?.state,
+    (state) => state === 'issued' && (error.value = ''),
+  )
+
   const deadline = useAlarm()
   watch(
     [enabled, () => reward.value?.claim_ends_at],

@@ -71,6 +71,7 @@ export function useCheckinPanel(clubId: () => number) {
   return reactive({
     status: computed(() => status.data),
     loading: computed(() => status.loading || campaigns.loading),
+    fetching: computed(() => status.isLoading || campaigns.isLoading),
     loadError: computed(() => status.errorText || campaigns.errorText),
     total: computed(() => campaigns.data.total),
     entries,

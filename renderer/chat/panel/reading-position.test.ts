@@ -6,7 +6,9 @@ const ROW = 50
 const VIEW = 400
 const rows = () => document.querySelectorAll<HTMLElement>('[data-key]')
 const stream = () => document.querySelector<HTMLElement>('.stream')!
-const end = () => Math.max(0, rows().length * ROW - VIEW)
+/** What the last row is taller than the others. */
+let grown = 0
+const end = () => Math.max(0, rows().length * ROW + grown - VIEW)
 /** How far below the top of the view the message stands. */
 const placeOf = (seq: number) =>
   document.querySelector<HTMLElement>(`[data-key="${100 + seq}"]`)!.offsetTop - stream().scrollTop
@@ -14,6 +16,7 @@ const placeOf = (seq: number) =>
 // This page lays nothing out: rows of one height, and an offset that is cut short as a browser cuts it.
 beforeEach(() => {
   let top = 0
+  grown = 0
   const properties: PropertyDescriptorMap = {
     offsetTop: {
       get(this: HTMLElement) {
@@ -55,6 +58,15 @@ test.each([
   await scroll(end() - before)
   await receive(message(51))
   expect(end() - stream().scrollTop).toBe(after)
+})
+
+test('a reader at the end stays there when the last row shrinks and grows before the next frame', async () => {
+  await open(50)
+  grown = -30
+  const cutShort = stream().scrollTop
+  grown = 200
+  await scroll(cutShort)
+  expect(stream().scrollTop).toBe(end())
 })
 
 test('"回到最新" comes on the way down, for those who had left the last five messages', async () => {

@@ -6,8 +6,9 @@ const NEAR_END = 80
 /** Whoever has scrolled this many messages out of view is offered the way back. */
 const RECENT_ROWS = 5
 
-export const distanceToEnd = (stream: HTMLElement): number =>
-  stream.scrollHeight - Math.max(0, stream.scrollTop) - stream.clientHeight
+const endOf = (stream: HTMLElement) => stream.scrollHeight - stream.clientHeight
+
+export const distanceToEnd = (stream: HTMLElement): number => endOf(stream) - Math.max(0, stream.scrollTop)
 
 const rowsOf = (stream: HTMLElement) => stream.querySelectorAll<HTMLElement>('[data-key]')
 
@@ -33,6 +34,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   const scroller = shallowRef<HTMLElement | null>(null)
   const showJumpToLatest = ref(false)
   let lastTop = 0
+  let lastEnd = 0
   let leftRecent = false
   /** At the end, and not scrolled up since. The distance alone can't tell: it also grows with a late picture. */
   let following = true
@@ -57,6 +59,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   function resetTracking() {
     showJumpToLatest.value = leftRecent = false
     lastTop = Math.max(0, scroller.value?.scrollTop ?? 0)
+    lastEnd = scroller.value ? endOf(scroller.value) : 0
   }
 
   function toBottom() {
@@ -69,6 +72,8 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   const scrollToBottom = () => nextTick(toBottom)
 
   function trackScroll(element: HTMLElement) {
+    // A row that shrinks and grows within one frame pulls the offset up, which looks like the reader's scrolling.
+    if (following && !stream.hasNewer() && endOf(element) !== lastEnd) return toBottom()
     // Scroll events come before the resize observer's news of the same frame.
     if (!following) holdAnchor(element)
     noteAnchor(element)

@@ -101,6 +101,7 @@ test('a note that was refused stays for another try', async () => {
   await click('发送')
   expect(sent('POST /friends/requests')[1]!.body).toEqual({ user_id: 2, message: '一起玩', source: 'room' })
   expect([texts('.friend-action'), texts('[role="alert"]')]).toEqual([['申请已发出'], []])
+  expect(document.activeElement).toBe(page.get('.content').element)
 })
 
 describe('the confirmation of a block', () => {

@@ -1,15 +1,17 @@
-import { DOMWrapper } from '@vue/test-utils'
-import { expect, test, vi } from 'vitest'
+import { config, DOMWrapper } from '@vue/test-utils'
+import { afterEach, expect, test, vi } from 'vitest'
 import { isRef, ref } from 'vue'
 import { findTeachingElements, teachingScopeKey, type TeachingScope } from '../../teaching'
 import { teachingModelSchemas, type TeachingView } from '../../teaching/schemas'
-import { row, settle, show, signIn } from './social.fixture'
+import { settle, show, signIn } from './social.fixture'
 import SocialView from './SocialView.vue'
 
 vi.mock('../panel/ChatPanel.vue', () => ({ default: { render: () => null } }))
 
+const page = new DOMWrapper(document.body)
 const friends = [{ user_id: -2, presence: 'online', remark: '', group_name: '我的好友' }]
-const room = row(-1, { kind: 'room', room_id: -1 })
+const room = { id: -1, kind: 'room', room_id: -1, unread: 0 }
+const expanded = ref(true)
 const section = ref('messages')
 const sayings =
   'displayName presenceText sectionSearchPlaceholder conversationLabel conversationSummary kindOf timeOf'
@@ -22,7 +24,8 @@ const demo: Partial<Record<TeachingView, object>> = {
     ...each(sayings, () => '小橘'),
     ...each(denials, () => false),
     ...each('friendList filteredFriends', friends),
-    ...each('expanded roomSelected currentRoomActive isMac presenceLoaded', true),
+    ...each('roomSelected currentRoomActive isMac presenceLoaded', true),
+    expanded,
     section,
     selectSection: (next: string) => (section.value = next),
     activeRoom: { id: -1, title: '小镇' },
@@ -44,11 +47,14 @@ const demo: Partial<Record<TeachingView, object>> = {
   },
 }
 
+const refused: string[] = []
+afterEach(() => expect(refused.splice(0)).toEqual([]))
+
 /** As strict as a tour: no name outside the schema, and no action that the demo doesn't supply. */
 function model(view: TeachingView) {
   const { fields, actions } = teachingModelSchemas[view]
-  const refuse = () => expect.unreachable('an action ran')
-  const values = Object.entries({ ...fields, ...each(actions.join(' '), refuse), ...demo[view] })
+  const stubs = Object.fromEntries(actions.map((name) => [name, () => void refused.push(name)]))
+  const values = Object.entries({ ...fields, ...stubs, ...demo[view] })
   const members = values.map(([name, value]) => [
     name,
     isRef(value) || typeof value === 'function' || (name === 'notice' && value) ? value : ref(value),
@@ -61,14 +67,19 @@ function model(view: TeachingView) {
   })
 }
 
-test('a tour finds what it points at, on demo data and without asking anybody', async () => {
+function showInTour(props = {}) {
+  const presentation = { overview: ref(true), compact: ref(true), coachSpace: ref(100) }
+  const scope = { id: 'tour', presentation, person() {}, club() {}, model } as unknown as TeachingScope
+  return show(SocialView, props, { [teachingScopeKey as symbol]: scope })
+}
+
+test('a tour finds what it points at, on demo data and without asking or measuring anything', async () => {
   await signIn()
   const asked = vi.spyOn(globalThis, 'fetch')
   const modal = vi.spyOn(HTMLDialogElement.prototype, 'showModal')
-  const presentation = { overview: ref(true), compact: ref(true), coachSpace: ref(100) }
-  const scope = { id: 'tour', presentation, person() {}, club() {}, model } as unknown as TeachingScope
-  await show(SocialView, {}, { [teachingScopeKey as symbol]: scope })
-  const page = new DOMWrapper(document.body)
+  const observed = vi.spyOn(ResizeObserver.prototype, 'observe')
+  await showInTour()
+  expect(observed.mock.calls.flat()).not.toContain(page.get('.social-header').element)
 
   const targets = findTeachingElements(['social-panel', 'room-chat-panel'], 'tour')
   expect(targets[0]).toBe(page.get('.mac[aria-label="社交层"]').element)
@@ -83,4 +94,12 @@ test('a tour finds what it points at, on demo data and without asking anybody', 
   expect(card.findAll('.totals, .friend-action')).toHaveLength(2)
   expect(card.element.parentElement!.style.paddingBottom).toBe('172px')
   expect([modal.mock.calls, asked.mock.calls]).toEqual([[], []])
+})
+
+test('in a narrow window a tour closes the page without an action that it refuses', async () => {
+  config.global.stubs.transition = false
+  await signIn()
+  await showInTour({ fullscreenMode: true })
+  expanded.value = false
+  await expect.poll(() => page.get('aside').attributes('style')).toContain('display: none')
 })

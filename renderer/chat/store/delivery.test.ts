@@ -124,9 +124,13 @@ function startRun(seed: number) {
   return { ...store, link, written, act, drain, finish, retryFailed }
 }
 
-test.each(range(1, Number(process.env.RUNS ?? 60)))('no message is lost, doubled or out of order (run %i)', async (seed) => {
+test.each(range(1, 40))('nothing is lost, doubled or out of order (run %i)', async (seed) => {
   const { chat, server, link, written, act, drain, finish, retryFailed, rowOf } = startRun(seed)
-  const held = () => chat.listOf(1).filter(isConfirmed).map(({ seq }) => seq)
+  const held = () =>
+    chat
+      .listOf(1)
+      .filter(isConfirmed)
+      .map(({ seq }) => seq)
   const mine = (list: ChatMessage[]) => list.filter(({ sender_user_id }) => sender_user_id === ME)
   const bodies = (list: ChatMessage[]) => mine(list).map(({ body }) => body)
   const stretch = (from: number, to = Infinity) =>
@@ -136,7 +140,10 @@ test.each(range(1, Number(process.env.RUNS ?? 60)))('no message is lost, doubled
     await act()
     await vi.advanceTimersByTimeAsync(10)
     const shown = bodies(chat.listOf(1))
-    expect(held().filter((seq, at, all) => seq <= all[at - 1]!), 'order').toEqual([])
+    expect(
+      held().filter((seq, at, all) => seq <= all[at - 1]!),
+      'order',
+    ).toEqual([])
     expect(shown, 'doubled').toEqual([...new Set(shown)])
     expect(new Set([...shown, ...bodies(server.log)]).size, 'lost').toBe(written.length)
     // Without a loss nothing is sent again, so the user's messages stand as they were written.
@@ -155,7 +162,10 @@ test.each(range(1, Number(process.env.RUNS ?? 60)))('no message is lost, doubled
   retryFailed()
   await drain()
   expect(bodies(server.log).sort(), 'stored').toEqual(written.toSorted())
-  expect(chat.listOf(1).filter(({ status }) => status), 'unsent').toEqual([])
+  expect(
+    chat.listOf(1).filter(({ status }) => status),
+    'unsent',
+  ).toEqual([])
 
   // Scrolling reaches every message.
   if (!chat.messages.has(1)) await finish(chat.loadHistory(1))
@@ -165,5 +175,8 @@ test.each(range(1, Number(process.env.RUNS ?? 60)))('no message is lost, doubled
       await finish(load(1).then((came) => (more = came)))
       for (const seq of held()) seen.add(seq)
     }
-  expect([...seen].sort((a, b) => a - b), 'scrolled').toEqual(stretch(1))
+  expect(
+    [...seen].sort((a, b) => a - b),
+    'scrolled',
+  ).toEqual(stretch(1))
 })

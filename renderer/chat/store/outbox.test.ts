@@ -45,7 +45,9 @@ test('a queued message stays below the one before it, which the server dates lat
   chat.enqueue(1, { body: '一', client_msg_id: 'first' })
   chat.enqueue(1, { body: '二' })
   vi.advanceTimersByTime(500)
-  await push(write({ body: '一', client_msg_id: 'first', sender_user_id: ME, created_at: new Date().toISOString() }))
+  await push(
+    write({ body: '一', client_msg_id: 'first', sender_user_id: ME, created_at: new Date().toISOString() }),
+  )
   expect(shown()).toEqual(['一 1', '二 pending'])
 })
 

@@ -23,7 +23,12 @@ export interface UnreadFilter {
 export type Rows = ReturnType<typeof createRows>
 
 /** What messages and the user's settings do to the rows of the list. */
-export function createRows(state: ChatState, lists: MessageLists, loads: ListLoads, { isTemporary }: Previews) {
+export function createRows(
+  state: ChatState,
+  lists: MessageLists,
+  loads: ListLoads,
+  { isTemporary }: Previews,
+) {
   const { conversations, rowOf } = state
   /** The conversation that a new message moved last; `silent` for a check-in. */
   const lastBumped = shallowRef<{ id: number; kind: 'new' | 'silent'; token: number } | null>(null)

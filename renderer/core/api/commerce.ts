@@ -1,20 +1,15 @@
 import type { OrderRequest, TicketRedemptionRequest } from '@vostrala/api/records/commerce'
+import { inTime } from '../request'
 import { refreshMe } from '../session'
 import { CHECKOUT_LIMIT_MS, checkoutApi, playerApi } from './families'
 import { defineMutation } from './mutation'
 
 /** Whether `/me` came in time. Never fails: the purchase stands, and a late answer is still applied. */
-export function refreshMeAfterPurchase(): Promise<boolean> {
-  return new Promise((resolve) => {
-    const limit = setTimeout(resolve, CHECKOUT_LIMIT_MS, false)
-    refreshMe()
-      .then(
-        () => resolve(true),
-        () => resolve(false),
-      )
-      .finally(() => clearTimeout(limit))
-  })
-}
+export const refreshMeAfterPurchase = (): Promise<boolean> =>
+  inTime(refreshMe(), CHECKOUT_LIMIT_MS).then(
+    () => true,
+    () => false,
+  )
 
 export const previewRedeem = (code: string) => checkoutApi.playerRedeemPreview({ code })
 export const redeemCode = defineMutation({

@@ -1,6 +1,14 @@
 import { useQuery, type UseQueryOptions, type UseQueryReturn } from '@pinia/colada'
 import { isAbort } from '@vostrala/obs'
-import { computed, getCurrentScope, toValue, watch, type ComputedRef, type MaybeRefOrGetter, type WritableComputedRef } from 'vue'
+import {
+  computed,
+  getCurrentScope,
+  toValue,
+  watch,
+  type ComputedRef,
+  type MaybeRefOrGetter,
+  type WritableComputedRef,
+} from 'vue'
 import { accountEpoch } from './account-epoch'
 import { useAccount } from './account-store'
 import { queryCache } from './cache'

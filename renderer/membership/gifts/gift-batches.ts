@@ -67,5 +67,5 @@ export function useGiftBatches(orderNo?: string) {
   void start()
 
   const backToList = () => void (open.value = null)
-  return reactive({ batches, hasMore, loading, error, open, loadMoreBatches, openBatch, backToList })
+  return reactive({ batches, hasMore, loading, error, open, start, loadMoreBatches, openBatch, backToList })
 }

@@ -10,6 +10,7 @@ import {
   pick,
   press,
   recorded,
+  refusal,
   text,
   useShop,
 } from '../shop.fixture'
@@ -77,6 +78,17 @@ describe('the codes that were bought', () => {
     expect(rows()).toHaveLength(20)
     expect(text()).toContain('未使用 / 已兑 3 / 失效 2')
   })
+
+  test.each(['GET /gift-codes', 'GET /gift-codes/44'])(
+    'are asked for again after %s failed',
+    async (route) => {
+      shop.answers[route] = vi.fn(shop.answers[route]!).mockImplementationOnce(refusal('读不到'))
+      await shop.show(GiftCodesDialog, { orderNo: 'N44' })
+      expect(text()).toContain('读不到')
+      await press('重试')
+      expect(text()).toContain('GIFT-GOOD')
+    },
+  )
 
   test('are listed once each although the list has shifted', async () => {
     await shop.show(GiftCodesDialog)

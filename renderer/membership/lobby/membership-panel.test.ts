@@ -6,6 +6,7 @@ import {
   clubList,
   control,
   DAY,
+  lostReply,
   never,
   order,
   pass,
@@ -86,6 +87,17 @@ test('a ticket blocks the payment', async () => {
   await open()
   await press('兑换并继续')
   expect(control('去支付').disabled).toBe(true)
+})
+
+test('who pays after a ticket failed is not charged the ticket as well', async () => {
+  shop.answers['POST /tickets/redeem'] = lostReply
+  const { onActivated } = await open()
+  await press('兑换并继续')
+  await press('去支付')
+  shop.tell(member(1, 30))
+  shop.answers['GET /orders/N1'] = order('paid')
+  await pass(2000)
+  expect([onActivated.mock.calls.length, shop.sent('POST /tickets/redeem').length]).toEqual([1, 1])
 })
 
 test('while the account lags nothing more is sold, and a refresh that stalls ends', async () => {

@@ -1,6 +1,7 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { CHECKOUT_LIMIT_MS } from '../../core/api/families'
+import { inTime } from '../../core/request'
 import { useAlive } from '../alive'
 import { useTicketRedemption } from '../tickets/ticket-redemption'
 import type { SandlotAccess } from './sandlot-access'
@@ -34,11 +35,8 @@ export function useMembershipPanel(
     syncing.value = true
     activated.value = true
     if (!access().canCreateNow()) {
-      const limit = new Promise((resolve) => setTimeout(resolve, CHECKOUT_LIMIT_MS))
-      await Promise.allSettled([
-        api.refreshMeAfterPurchase(),
-        Promise.race([access().catalog.refetch(), limit]),
-      ])
+      const asked = Promise.allSettled([api.refreshMe(), access().catalog.refetch()])
+      await inTime(asked, CHECKOUT_LIMIT_MS).catch(() => {})
       if (!alive()) return
     }
     if (access().canCreateNow()) on.activated()

@@ -2,10 +2,10 @@ import type { Order, OrderCreated, PaymentMethod } from '@vostrala/api/records/c
 import { onScopeDispose, reactive, ref, type Ref } from 'vue'
 import { api, invalidateResources } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { useAccount } from '../../core/data'
 import { failureText } from '../../ui'
 import { useAlive } from '../alive'
-import { myMembership } from '../my-membership'
+import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
+import { isRefusal } from '../refusal'
 import { useOrderPoll } from './order-poll'
 import { pricedClubId, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
 import type { Quote } from './quote'
@@ -23,12 +23,6 @@ interface PayPath {
   qrText?: string
 }
 
-interface MembershipSnapshot {
-  clubId: number
-  userId?: number
-  accessUntil?: string | null
-}
-
 const scanners: Record<string, string> = { alipay: '支付宝', wechat: '微信' }
 
 function payPath(method: PaymentMethod, pay: OrderCreated['pay'] | undefined): PayPath {
@@ -39,20 +33,6 @@ function payPath(method: PaymentMethod, pay: OrderCreated['pay'] | undefined): P
   if (pay?.qr_code)
     return { qrText: pay.qr_code, hint: `请使用${scanners[method.gateway] ?? '手机'}扫码完成支付` }
   return { hint: '正在等待支付结果' }
-}
-
-const takeSnapshot = (clubId: number): MembershipSnapshot => ({
-  clubId,
-  userId: useAccount().currentUser?.id,
-  accessUntil: myMembership(clubId)?.access_until,
-})
-
-/** The membership's new end, unless `/me` still shows the old one. */
-function extendedUntil(before: MembershipSnapshot, clubId: number | null): string | undefined {
-  const now = takeSnapshot(before.clubId)
-  if (clubId !== before.clubId || now.userId !== before.userId || !now.accessUntil) return
-  if (!before.accessUntil || Date.parse(now.accessUntil) > Date.parse(before.accessUntil))
-    return now.accessUntil
 }
 
 /** One order at a time, from its creation to its end. */
@@ -70,6 +50,8 @@ export function useCheckout(
   /** What is being done with the waiting order; each excludes the others. */
   const work = ref<'simulating' | 'settling' | 'abandoning' | null>(null)
   const poll = useOrderPoll(() => work.value === 'abandoning')
+  /** The order whose cancel was refused, of which the user has been told. */
+  let refusedOrderNo = ''
 
   const idle = () => stage.value === 'waiting' && !work.value
   const stillWaitsFor = (number: string) =>
@@ -149,7 +131,7 @@ export function useCheckout(
     stage.value = 'done'
     work.value = null
     if (props.kind !== 'membership') return on.paid()
-    const accessUntil = refreshed && snapshot && extendedUntil(snapshot, pricedClubId(props))
+    const accessUntil = refreshed && snapshot?.clubId === pricedClubId(props) && extendedUntil(snapshot)
     on.paid({ method: 'payment', ...(accessUntil && { accessUntil }) })
   }
 
@@ -174,17 +156,27 @@ export function useCheckout(
     if (!idle()) return
     const staysOpen = Boolean(props.inline || props.returnToQuoteOnAbandon)
     work.value = 'abandoning'
-    if (!staysOpen) stopWaiting()
-    const failure = await api.cancelOrder(orderNo.value).then(
-      () => '',
-      (reason: unknown) => failureText(reason, '未能取消订单，请稍后再试'),
+    if (!staysOpen) closeCheckoutWindow()
+    const failed = await api.cancelOrder(orderNo.value).then(
+      () => null,
+      (reason: unknown) => ({
+        text: failureText(reason, '未能取消订单，请稍后再试'),
+        refused: isRefusal(reason),
+      }),
     )
     work.value = null
     if (!alive()) return
-    if (!staysOpen) on.close()
-    // The order may still be paid, or be paid already: a second one must not be offered.
-    else if (failure) error.value = failure
-    else backToQuote('')
+    // A refusal mostly means that the money has just arrived. Who has read it and asks again may leave all the same.
+    const mustBeTold = failed?.refused && refusedOrderNo !== orderNo.value
+    if (failed && (staysOpen || mustBeTold)) {
+      // The order may still be paid, or be paid already: it is followed, and no second one is offered.
+      error.value = failed.text
+      if (failed.refused) refusedOrderNo = orderNo.value
+    } else if (staysOpen) backToQuote('')
+    else {
+      poll.stop()
+      on.close()
+    }
   }
 
   // The order itself stays: the result page follows it when the checkout's return took the user there.

@@ -5,6 +5,8 @@ import { api } from '../../core/api'
 import { formatDate, formatMoney } from '../../core/format'
 import { failureText } from '../../ui'
 import { useAlive } from '../alive'
+import { extendedUntil, takeSnapshot } from '../membership-snapshot'
+import { isRefusal } from '../refusal'
 import type { PaymentProps } from './payment-props'
 
 /** Why the code must not be spent at this club; empty when it may. */
@@ -16,6 +18,18 @@ function objection(preview: RedeemPreview, clubId: number | null | undefined): s
   const club = preview.clubs?.find(({ id }) => id === clubId)
   if (!club) return '此兑换码不能用于当前俱乐部'
   return club.eligible ? '' : `当前俱乐部会费高于兑换码面值 ${formatMoney(preview.max_price_cents)}，无法兑换`
+}
+
+/** A code can't be sent twice: after a lost reply only the account tells whether it was spent. */
+async function spend(code: string, preview: RedeemPreview, clubId: number): Promise<RedeemResult> {
+  const before = takeSnapshot(clubId)
+  try {
+    return await api.redeemCode({ code, clubID: preview.needs_club ? clubId : null })
+  } catch (failure) {
+    const until = !isRefusal(failure) && (await api.refreshMeAfterPurchase()) && extendedUntil(before)
+    if (!until) throw failure
+    return { kind: 'membership', days: preview.value, access_until: until }
+  }
 }
 
 const fieldMessage = (failure: unknown) =>
@@ -48,7 +62,7 @@ export function useCodeRedemption(
       if (!alive()) return
       error.value = objection(preview, props.clubId)
       if (error.value) return
-      const result = await api.redeemCode({ code: text, clubID: preview.needs_club ? props.clubId : null })
+      const result = await spend(text, preview, props.clubId!)
       if (!alive()) return
       if (result.kind !== 'membership') throw new Error('兑换结果与会员权益不一致，请查看兑换记录')
       success.value = `会员期已延长 ${result.days} 天，有效期至 ${formatDate(result.access_until)}`

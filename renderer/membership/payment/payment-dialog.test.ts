@@ -8,6 +8,7 @@ import {
   DAY,
   fill,
   held,
+  lostReply,
   never,
   offer,
   order,
@@ -66,6 +67,14 @@ describe('the quote', () => {
     await open()
     expect(text()).toContain('暂时没有可用的支付方式，请稍后再试')
     expect(control('去支付').disabled).toBe(true)
+  })
+
+  test('that failed can be asked for again', async () => {
+    shop.answers['GET /clubs/1/pricing'] = refusal('暂时查不到')
+    await open()
+    shop.answers['GET /clubs/1/pricing'] = () => ({ membership: offer(1800) })
+    await press('重试')
+    expect(control('去支付').disabled).toBe(false)
   })
 
   test('follows the newest price, keeps the chosen method, and forgets a failure that is over', async () => {
@@ -225,6 +234,29 @@ describe('abandoning', () => {
     expect([onPaid.mock.calls, onClose.mock.calls, control('去支付').disabled]).toEqual([[], [], false])
   })
 
+  test('an order that was just paid ends with its receipt, not with a dialog that vanishes', async () => {
+    shop.answers['POST /orders/N1/cancel'] = refusal('订单已支付')
+    const { onClose } = await waiting()
+    await press('放弃支付')
+    expect(text()).toContain('订单已支付')
+    shop.answers['GET /orders/N1'] = order('paid')
+    await pass(2000)
+    expect(text()).toContain('支付成功')
+    expect(onClose).not.toHaveBeenCalled()
+  })
+
+  test.each([
+    ['closes a dialog of its own', {}, 1],
+    ['offers no second order in place', { inline }, 0],
+  ])('again after a refusal %s', async (_case, props, closed) => {
+    shop.answers['POST /orders/N1/cancel'] = refusal('不能取消')
+    const { onClose } = await waiting(props)
+    await press('放弃支付')
+    await press('放弃支付')
+    expect(onClose).toHaveBeenCalledTimes(closed)
+    expect(text()).not.toContain('去支付')
+  })
+
   test('closes a dialog of its own even when the cancel stalls', async () => {
     shop.answers['POST /orders/N1/cancel'] = never
     const { onClose } = await waiting()
@@ -240,6 +272,7 @@ describe('a code', () => {
     needs_club: true,
     clubs: [{ id: 1, eligible: true }],
     max_price_cents: 1500,
+    value: 30,
     ...fields,
   })
   const result = () => ({ kind: 'membership', days: 30, access_until: at(30 * DAY) })
@@ -275,6 +308,19 @@ describe('a code', () => {
     expect(shop.sent('GET /clubs/1/pricing')).toEqual([])
   })
 
+  test.each([
+    ['was lost, and the account shows the days', lostReply, 31, '会员期已延长 30 天'],
+    ['was lost, and the account shows nothing new', lostReply, 1, 'HTTP 504'],
+    ['is a refusal, whatever the account shows', refusal('已使用'), 31, '已使用'],
+  ])('whose reply %s', async (_case, reply, days, said) => {
+    Object.assign(shop.answers, { 'POST /redeem/preview': preview({}), 'POST /redeem': reply })
+    shop.hold({ club_id: 1, access_until: at(DAY) })
+    shop.tell({ club_id: 1, access_until: at(days * DAY) })
+    await open({ initialRedeemCode: 'GIFT' })
+    await press('确认兑换')
+    expect(text()).toContain(said)
+  })
+
   test("typed inline doesn't submit the owner's form, and shows the server's word on the field", async () => {
     shop.answers['POST /redeem/preview'] = refusal('参数有误', { other: '', code: '格式不对' })
     const onSubmit = vi.fn()
@@ -287,6 +333,7 @@ describe('a code', () => {
     input.form!.dispatchEvent(new Event('submit', { bubbles: true }))
     await pass()
     expect(text()).toContain('格式不对')
+    expect(document.activeElement).toBe(input)
     expect(onSubmit).not.toHaveBeenCalled()
   })
 })

@@ -60,11 +60,10 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
   onResourceChange(['pricing', 'club-pricing', 'ticket-status'], () => {
     if (stage.value === 'quote') return quote.loadQuote()
   })
-  watch(checkoutEnabled, (enabled) => {
+  watch(checkoutEnabled, () => {
     if (stage.value !== 'quote') return
-    quote.loading = enabled
-    quote.error = checkout.error = ''
-    void quote.loadQuote()
+    checkout.error = ''
+    quote.restart()
   })
 
   const doneText = computed(

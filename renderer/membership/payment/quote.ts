@@ -59,6 +59,13 @@ export function useQuote(props: PaymentProps, enabled: () => boolean) {
     loading.value = false
   }
 
+  /** From the beginning, with the loading line. */
+  function restart() {
+    loading.value = enabled()
+    error.value = ''
+    void loadQuote()
+  }
+
   return reactive({
     loading,
     error,
@@ -76,5 +83,6 @@ export function useQuote(props: PaymentProps, enabled: () => boolean) {
     ),
     clampQuantity,
     loadQuote,
+    restart,
   })
 }

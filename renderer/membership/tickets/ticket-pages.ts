@@ -10,7 +10,7 @@ export function useTicketPages<T extends Page<unknown>>(
   fetchPage: (paging: { page: number; page_size: number }) => Promise<T>,
 ) {
   const page = ref(1)
-  const { data, loading, errorText, refetch } = useResource(
+  const { data, loading, isLoading, errorText, refetch } = useResource(
     name,
     () => [page.value],
     () => fetchPage({ page: page.value, page_size: PAGE_SIZE }),
@@ -19,5 +19,5 @@ export function useTicketPages<T extends Page<unknown>>(
   /** Outlives the page that told it, so that the pager stays while the next one loads or fails. */
   const total = ref<number>()
   watch(data, (answer) => (total.value = answer?.total ?? total.value), { immediate: true })
-  return reactive({ page, data, total, loading, errorText, retry: () => void refetch() })
+  return reactive({ page, data, total, loading, fetching: isLoading, errorText, retry: () => void refetch() })
 }

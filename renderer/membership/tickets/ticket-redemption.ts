@@ -1,8 +1,10 @@
-import { computed, onMounted, reactive, ref, toValue, watch, type MaybeRefOrGetter } from 'vue'
+import { computed, onMounted, reactive, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { api } from '../../core/api'
 import { featureFlags } from '../../core/data'
 import { failureText } from '../../ui'
 import { useAlive } from '../alive'
+import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
+import { isRefusal } from '../refusal'
 import { fetchTicketStatus, useTicketStatus } from './ticket-status'
 
 const MOST_AT_ONCE = 200
@@ -36,9 +38,13 @@ export function useTicketRedemption(
   const error = ref('')
   /** Kept over a failure: when only the reply was lost, the server knows the second try for the first. */
   let requestId: string | undefined
+  /** How things stood before a redemption that the server has not refused, and so may have carried out. */
+  const before = shallowRef<{ balance: number; membership: MembershipSnapshot }>()
+  const replyLost = ref(false)
   let checks = 0
 
-  const balance = computed(() => status.data.value?.ticket_balance ?? 0)
+  // Held meanwhile: without the tickets that it took, a redemption could not be sent again, and a payment be offered.
+  const balance = computed(() => before.value?.balance ?? status.data.value?.ticket_balance ?? 0)
   const maximum = computed(() => Math.min(balance.value, MOST_AT_ONCE))
   const hasBalance = computed(() => checked.value && !status.errorText.value && status.data.value !== null)
   const usable = computed(() => featureFlags.ticket_usage && hasBalance.value && balance.value > 0)
@@ -75,6 +81,7 @@ export function useTicketRedemption(
     busy.value = true
     error.value = ''
     requestId ??= crypto.randomUUID()
+    before.value ??= { balance: balance.value, membership: takeSnapshot(club) }
     let accessUntil: string
     try {
       const reply = await api.redeemTickets({ club_id: club, quantity: days, request_id: requestId })
@@ -82,15 +89,25 @@ export function useTicketRedemption(
     } catch (failure) {
       error.value = failureText(failure, '兑换失败，请稍后重试')
       busy.value = false
+      replyLost.value = !isRefusal(failure)
+      if (replyLost.value) void api.refreshMeAfterPurchase()
+      else before.value = undefined
       return
     }
     if (alive()) redeemed({ accessUntil, days })
   }
 
+  // The account shows the days that were asked for: the same request once more only fetches the lost reply.
+  watch(
+    () => replyLost.value && before.value && extendedUntil(before.value.membership),
+    (arrived) => arrived && redeem(),
+  )
+
   watch(
     [clubId, () => toValue(quantity)],
     () => {
-      requestId = undefined
+      requestId = before.value = undefined
+      replyLost.value = false
       if (checked.value) error.value = ''
     },
     // A change that is undone within the tick is a change too.

@@ -1,9 +1,21 @@
 import type { TicketBatch } from '@vostrala/api/records/commerce'
 import { describe, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
-import { featureFlags } from '../../core/data'
+import { featureFlags, refreshResources } from '../../core/data'
 import PaymentDialog from '../payment/PaymentDialog.vue'
-import { at, control, DAY, never, order, pass, press, refusal, text, useShop } from '../shop.fixture'
+import {
+  at,
+  control,
+  DAY,
+  lostReply,
+  never,
+  order,
+  pass,
+  press,
+  refusal,
+  text,
+  useShop,
+} from '../shop.fixture'
 import { useTicketRedemption, type TicketRedemption } from './ticket-redemption'
 import { batchRow } from './ticket-texts'
 import TicketAccount from './TicketAccount.vue'
@@ -57,6 +69,39 @@ describe('redeeming', () => {
     await attempt()
     const ids = shop.sent('POST /tickets/redeem').map(({ request_id }) => request_id)
     expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 2, 3])
+  })
+
+  describe('the last tickets, when the request fails', () => {
+    async function failWith(reply: () => unknown) {
+      const started = await start()
+      started.quantity.value = 3
+      shop.answers['POST /tickets/redeem'] = vi
+        .fn(() => ({ access_until_after: at(3 * DAY) }) as unknown)
+        .mockImplementationOnce(reply)
+      await started.tickets.redeem()
+      shop.answers['GET /me/ticket-status'] = () => ({ ticket_balance: 0 })
+      await refreshResources(['ticket-status'])
+      await pass()
+      return started
+    }
+
+    test('a lost reply is fetched as soon as the account shows the days', async () => {
+      shop.tell({ club_id: 1, access_until: at(3 * DAY) })
+      const { redeemed } = await failWith(lostReply)
+      expect(redeemed.mock.calls).toEqual([[{ accessUntil: at(3 * DAY), days: 3 }]])
+      const [first, ...later] = shop.sent('POST /tickets/redeem')
+      expect(later).toEqual([first])
+    })
+
+    test.each([
+      ['a lost reply can still be retried, and leads to no payment', lostReply, true],
+      ['a refusal leaves the true balance', refusal('可用日卡不足'), false],
+    ])('%s', async (_case, reply, canRedeem) => {
+      const { tickets, unavailable } = await failWith(reply)
+      await tickets.checkBalance()
+      expect([tickets.canRedeem, unavailable.mock.calls.length === 0]).toEqual([canRedeem, canRedeem])
+      expect(shop.sent('POST /tickets/redeem')).toHaveLength(1)
+    })
   })
 
   test('happens once, and succeeds although /me stalls', async () => {

@@ -87,6 +87,13 @@ test.each([
   expect([texts('.lit').length, find('img') !== null]).toEqual([bars, drawn])
 })
 
+test('an icon that can’t be drawn gives way to the default one', async () => {
+  show(MCServerStatus, { status: online({ icon: `${png}AAAA` }) })
+  find('img')!.dispatchEvent(new Event('error'))
+  await settle()
+  expect(find('.icon')?.getAttribute('aria-label')).toBe('默认服务器图标')
+})
+
 test.each([
   [{}, '10.0.0.9:25565'],
   [{ game_port: undefined }, '10.0.0.9'],

@@ -153,6 +153,18 @@ test('the room clicked last wins: over an open question, and over a slower answe
   expect(gate.passwordPrompt.value?.room.id).toBe(8)
 })
 
+test.each([{ has_password: true }, { event_id: 3 }])(
+  'a room with %o that answers after the user has gone elsewhere neither asks nor seats them',
+  async (room) => {
+    const slow = holdNext(load)
+    void gate.gateRoomEntry(7)
+    gate.abandonRoomEntry()
+    slow.resolve(aRoom(room))
+    await pass()
+    expect([gate.passwordPrompt.value, join.mock.calls]).toEqual([null, []])
+  },
+)
+
 test('another account gets neither the seat, nor the password, nor a question', async () => {
   const reply = holdNext(join)
   const run = await enter({ id: 21, has_password: true }, '88')

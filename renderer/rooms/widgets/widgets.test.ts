@@ -60,6 +60,23 @@ test.each([
   expect(find('[aria-label]')?.getAttribute('aria-label')).toBe(label)
 })
 
+test('the team picker asks for a new team without an id, and has the focus again after the change', async () => {
+  const props = show(RoomTeamPicker, {
+    teams: [],
+    memberName: '阿橘',
+    editable: true,
+    pending: false,
+    onChange: vi.fn((): unknown => (props.pending = true)),
+  })
+  await press('阿橘的队伍')
+  find('[role=option]:last-child')!.click()
+  await settle()
+  expect([props.onChange.mock.calls, control('阿橘的队伍').disabled]).toEqual([[[undefined]], true])
+  props.pending = false
+  await settle()
+  expect(document.activeElement).toBe(control('阿橘的队伍'))
+})
+
 describe('points', () => {
   test('what is no number stays in its field while the form holds "invalid"', async () => {
     const props = show(RoomPointsFields, { modelValue: { min: '', max: '9' } })
@@ -146,7 +163,7 @@ describe('a member’s volume', () => {
     expect(placeVolumePanel(button, 100, { width: 800, height })).toEqual({ width: 248, ...place })
   })
 
-  test('is set, restored, and put away by Escape or a press outside', async () => {
+  test('is set, restored, and put away by Escape, Tab or a press outside', async () => {
     vi.spyOn(HTMLElement.prototype, 'getClientRects').mockReturnValue([
       new DOMRect(),
     ] as unknown as DOMRectList)
@@ -161,12 +178,14 @@ describe('a member’s volume', () => {
     await press('恢复默认')
     expect([props.modelValue, control('恢复默认').disabled]).toEqual([100, true])
 
-    slider.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
-    await settle()
-    expect(find('[role=dialog]')).toBeNull()
-    expect(document.activeElement).toBe(control('阿橘的麦克风音量'))
+    for (const key of ['Escape', 'Tab']) {
+      document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+      await settle()
+      expect(find('[role=dialog]')).toBeNull()
+      expect(document.activeElement).toBe(control('阿橘的麦克风音量'))
+      await press('阿橘的麦克风音量')
+    }
 
-    await press('阿橘的麦克风音量')
     document.body.dispatchEvent(new Event('pointerdown', { bubbles: true }))
     await settle()
     expect(find('[role=dialog]')).toBeNull()

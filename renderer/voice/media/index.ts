@@ -1,13 +1,20 @@
 // Loaded at the first join, together with the media client.
 import type { VoiceToken } from '@vostrala/api/records/voice'
 import { ConnectionState, Room, RoomEvent } from 'livekit-client'
-import { effectScope } from 'vue'
+import { effectScope, onScopeDispose } from 'vue'
 import { defaultAudioDevice, micConstraints, outputDevice } from '../preferences/settings'
 import type { VoiceContext } from '../session/context'
 import { followDevices } from './devices'
 import type { Link } from './link'
 import { createMicrophone } from './microphone'
 import { playRemoteAudio } from './playback'
+import { followSpeakers } from './speakers'
+
+/**
+ * The media client waits three seconds to learn which protocol the server speaks. A machine that is busy starting a
+ * game can miss that, and a single attempt would then end as "server out of reach".
+ */
+const CONNECT_ATTEMPTS = 3
 
 export type MediaRoom = ReturnType<typeof createMediaRoom>
 
@@ -17,10 +24,11 @@ export type MediaRoom = ReturnType<typeof createMediaRoom>
  */
 export function createMediaRoom(context: VoiceContext, onDisconnected: () => void) {
   const { state, trace } = context
+  const mix = new AudioContext({ latencyHint: 'interactive' })
   const room = new Room({
     adaptiveStream: true,
     dynacast: true,
-    webAudioMix: true,
+    webAudioMix: { audioContext: mix },
     audioCaptureDefaults: micConstraints(),
     audioOutput: { deviceId: defaultAudioDevice },
   })
@@ -38,7 +46,9 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
     },
   }
   const { microphone, devices } = scope.run(() => {
-    playRemoteAudio(link)
+    playRemoteAudio(link, mix)
+    onScopeDispose(() => void mix.close())
+    followSpeakers(link)
     const microphone = createMicrophone(link)
     return { microphone, devices: followDevices(link, microphone) }
   })!
@@ -61,7 +71,10 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
   return {
     microphone,
     async connect({ url, token, ice_servers: iceServers }: VoiceToken) {
-      await room.connect(url, token, iceServers?.length ? { rtcConfig: { iceServers } } : undefined)
+      await room.connect(url, token, {
+        maxRetries: CONNECT_ATTEMPTS,
+        ...(iceServers?.length && { rtcConfig: { iceServers } }),
+      })
       hasConnected = true
       if (!scope.active) await room.disconnect()
     },

@@ -10,6 +10,12 @@ export interface Link extends VoiceContext {
   on<Event extends keyof RoomEventCallbacks>(event: Event, listener: RoomEventCallbacks[Event]): void
 }
 
+/** Identities are `u-<user id>`; a device may add a dot and more. */
+export function voiceIdentityUserId(identity: string): number | null {
+  const digits = /^u-(\d+)(?:\.|$)/.exec(identity)?.[1]
+  return digits ? Number(digits) : null
+}
+
 export const microphoneOf = (room: Room) => room.localParticipant.getTrackPublication(Track.Source.Microphone)
 
 /** What the device captures; `mediaStreamTrack` is the processor's output where there is one. */

@@ -1,80 +1,12 @@
 // @vitest-environment node
-import { readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
-import { beforeAll, expect, test, vi } from 'vitest'
-import type { FromWorklet, ToWorklet, VoiceProcessingConfig, VoiceWorkletOptions } from './messages'
-
-const rnnoise = new Uint8Array(
-  readFileSync(createRequire(import.meta.url).resolve('@jitsi/rnnoise-wasm/dist/rnnoise.wasm')),
-)
-const plain: VoiceProcessingConfig = { denoise: false, gate: 'off', openDb: -50, gain: 1 }
-
-class Base {
-  posted: FromWorklet[] = []
-  port = {
-    postMessage: (message: FromWorklet) => this.posted.push(message),
-    onmessage(_event: { data: ToWorklet }) {},
-  }
-  declare process: (inputs: Float32Array[][], outputs: Float32Array[][]) => boolean
-}
-let Processor: new (options: { processorOptions: VoiceWorkletOptions }) => Base
-
-beforeAll(async () => {
-  vi.stubGlobal('AudioWorkletProcessor', Base)
-  vi.stubGlobal(
-    'registerProcessor',
-    (_name: string, registered: typeof Processor) => (Processor = registered),
-  )
-  await import('./worklet')
-})
-
-function start(
-  config: Partial<VoiceProcessingConfig>,
-  { wasm = rnnoise as typeof rnnoise | null, rate = 48_000 } = {},
-) {
-  vi.stubGlobal('sampleRate', rate)
-  const processor = new Processor({ processorOptions: { wasm, config: { ...plain, ...config } } })
-  let position = 0
-  return {
-    processor,
-    configure: (next: Partial<VoiceProcessingConfig>) =>
-      processor.port.onmessage({ data: { type: 'config', config: { ...plain, ...next } } }),
-    /** What comes out of so many blocks of the sound. */
-    run(blocks: number, sound: (sample: number) => number) {
-      const output = new Float32Array(blocks * 128)
-      for (let at = 0; at < output.length; at += 128) {
-        const input = Float32Array.from({ length: 128 }, () => sound(position++))
-        processor.process([[input]], [[output.subarray(at, at + 128)]])
-      }
-      return output
-    },
-  }
-}
+import { expect, test } from 'vitest'
+import { level, rumble, startWorklet, vowel } from '../../../dev/audio'
 
 const steady = (db: number) => () => 10 ** (db / 20)
-const level = (samples: Float32Array) =>
-  10 * Math.log10(samples.reduce((sum, x) => sum + x * x, 0) / samples.length)
 const sounding = (samples: Float32Array) => samples.filter((x) => x !== 0).length
 
-/** A fan's rumble, the same at every run. */
-function noise() {
-  let [seed, low] = [1, 0]
-  return () => (low = 0.9 * low + 0.02 * ((seed = (seed * 16_807) % 2_147_483_647) / 2 ** 30 - 1))
-}
-
-/** An "ah" with a wandering pitch. */
-function vowel(sample: number) {
-  const time = sample / 48_000
-  const phase = 2 * Math.PI * 140 * time + 6 * Math.sin(2 * Math.PI * 3 * time)
-  const formant = (pitch: number, at: number) => 1 / (1 + ((pitch - at) / 120) ** 2)
-  let sum = 0
-  for (let n = 1; n <= 24; n++)
-    sum += Math.sin(n * phase) * (0.5 / n + formant(140 * n, 700) + 0.5 * formant(140 * n, 1200))
-  return 0.08 * sum
-}
-
 test('channels are mixed and scaled; without a gate nothing is reported, and after its end it stops', () => {
-  const { processor, run } = start({ gain: 0.5 })
+  const { processor, run } = startWorklet({ gain: 0.5 })
   const output = new Float32Array(128)
   processor.process([[new Float32Array(128).fill(1), new Float32Array(128).fill(0.5)]], [[output]])
   expect(new Set(output)).toEqual(new Set([0.375]))
@@ -87,7 +19,7 @@ test('channels are mixed and scaled; without a gate nothing is reported, and aft
 })
 
 test('the talk window ends inside a block, 0.3 s after the last word from the page', () => {
-  const { run, configure, processor } = start({ transmit: false })
+  const { run, configure, processor } = startWorklet({ transmit: false })
   expect(sounding(run(19, steady(-20)))).toBe(0)
   expect(processor.posted).toEqual([{ type: 'level', db: expect.closeTo(-20), open: false }])
   configure({ transmit: true })
@@ -99,7 +31,7 @@ test('the talk window ends inside a block, 0.3 s after the last word from the pa
 })
 
 test('what was said before the key went down is not sent after it', () => {
-  const { run, configure } = start({ denoise: true, transmit: false })
+  const { run, configure } = startWorklet({ denoise: true, transmit: false })
   run(100, vowel)
   configure({ denoise: true, transmit: true })
   const silentPerBlock = Array.from({ length: 16 }, () => 128 - sounding(run(1, vowel)))
@@ -107,7 +39,7 @@ test('what was said before the key went down is not sent after it', () => {
 })
 
 test('the level gate opens at its threshold, stays open 6 dB below, holds and fades', () => {
-  const { run, configure, processor } = start({ gate: 'manual' })
+  const { run, configure, processor } = startWorklet({ gate: 'manual' })
   expect(sounding(run(100, steady(-51)))).toBe(0)
   expect(level(run(100, steady(-48)).slice(-128))).toBeCloseTo(-48)
   configure({ gate: 'manual', openDb: -49 })
@@ -119,15 +51,15 @@ test('the level gate opens at its threshold, stays open 6 dB below, holds and fa
 
 test('suppression lowers steady noise by 15 dB and leaves a voice', () => {
   const lowered = (sound: () => (sample: number) => number) =>
-    level(start({}).run(750, sound()).slice(-24_000)) -
-    level(start({ denoise: true }).run(750, sound()).slice(-24_000))
-  expect(lowered(noise)).toBeGreaterThan(15)
+    level(startWorklet({}).run(750, sound()).slice(-24_000)) -
+    level(startWorklet({ denoise: true }).run(750, sound()).slice(-24_000))
+  expect(lowered(rumble)).toBeGreaterThan(15)
   expect(lowered(() => vowel)).toBeLessThan(3)
 })
 
 test('the voice gate keeps noise out and lets a voice through untouched, one frame late', () => {
-  const { run } = start({ gate: 'auto' })
-  expect(sounding(run(750, noise()).slice(-24_000))).toBe(0)
+  const { run } = startWorklet({ gate: 'auto' })
+  expect(sounding(run(750, rumble()).slice(-24_000))).toBe(0)
   expect(run(300, vowel).at(-1)).toBeCloseTo(vowel(1050 * 128 - 1 - 480), 6)
 })
 
@@ -138,7 +70,7 @@ test.each([
 ])(
   'without RNNoise the sound passes, and the page is told once when it asks for it: %#',
   (options, reason) => {
-    const { run, configure, processor } = start({}, options)
+    const { run, configure, processor } = startWorklet({}, options)
     expect(processor.posted).toEqual([])
     configure({ gate: 'auto' })
     configure({ gate: 'auto', denoise: true })

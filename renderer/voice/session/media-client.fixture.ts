@@ -21,6 +21,19 @@ export const outside = {
 export const rooms: Room[] = []
 export const captures: LocalTrack[] = []
 
+export const mixes: { isClosed: boolean }[] = []
+vi.stubGlobal(
+  'AudioContext',
+  class {
+    isClosed = false
+    constructor() {
+      mixes.push(this)
+    }
+    createGain = () => ({ gain: { value: 1 } })
+    close = async () => void (this.isClosed = true)
+  },
+)
+
 interface Processor {
   name: string
   config: { transmit?: boolean; gain: number }
@@ -62,7 +75,7 @@ export class Room {
   /** The track was audible at the moment it was published. */
   publishedAudible = false
   isClosed = false
-  remoteParticipants = new Map<string, { identity: string; volume?: number }>()
+  activeSpeakers: object[] = []
   private readonly listeners: [string, (...args: unknown[]) => void][] = []
 
   constructor(public options: object) {
@@ -95,15 +108,19 @@ export class Room {
   /** Somebody else's microphone arrives. */
   subscribe(identity: string) {
     const element = document.createElement('audio')
-    const track = { kind: 'audio', attach: () => element, detach: () => [] }
-    const participant = {
-      identity,
-      volume: 1,
-      setVolume: (volume: number) => void (participant.volume = volume),
+    let plugins: GainNode[] = []
+    const track = {
+      kind: 'audio',
+      setWebAudioPlugins: (nodes: GainNode[]) => void (plugins = nodes),
+      attach: () => element,
+      detach: () => [],
     }
-    this.remoteParticipants.set(identity, participant)
-    this.emit('TrackSubscribed', track, {}, participant)
-    return { participant, element, unsubscribe: () => this.emit('TrackUnsubscribed', track) }
+    this.emit('TrackSubscribed', track, {}, { identity })
+    return {
+      element,
+      volume: () => plugins[0]?.gain.value,
+      unsubscribe: () => this.emit('TrackUnsubscribed', track),
+    }
   }
 
   localParticipant = {

@@ -1,17 +1,10 @@
-import type { RoomTeamsSnapshot, VoiceParticipantState } from '@vostrala/api/records/voice'
-import { membershipOf } from '../teams/sound-rule'
+import type { VoiceParticipantState } from '@vostrala/api/records/voice'
+import { isInOwnChannel } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
 import type { VoiceContext } from './context'
 import { MUTED_BY_HOST_TEXT, type VoiceSession } from './session'
 
 type Payload = Record<string, unknown>
-
-/** A state from a channel that its member has left since says nothing about them. Undefined for an unknown member. */
-export function isInOwnChannel(snapshot: RoomTeamsSnapshot | null, participant: VoiceParticipantState) {
-  const membership = membershipOf(snapshot, participant.user_id)
-  const { channel_id = 0, channel_revision = 0 } = participant
-  return membership && membership.team_id === channel_id && membership.revision === channel_revision
-}
 
 /** What the server says about the room's voice. */
 export function createPushHandlers(context: VoiceContext, session: VoiceSession) {

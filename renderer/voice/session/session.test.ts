@@ -5,7 +5,7 @@ import { resetAccountData, useAccount } from '../../core/data'
 import { gateMode, micOnJoin, micWasOn, outputDevice, outputVolume } from '../preferences/settings'
 import { wasRoomVoiced } from '../preferences/voiced-rooms'
 import { useRoomTeams } from '../teams/store'
-import { captures, outside, rooms } from './media-client.fixture'
+import { captures, mixes, outside, rooms } from './media-client.fixture'
 import { useVoice } from './store'
 
 const { server, sent, enter, room, moveTo, pushTeams } = world
@@ -27,7 +27,11 @@ describe('following the active room', () => {
   test('the old room is left before the next is joined', async () => {
     await enter(7)
     expect(shown()).toEqual({ status: 'connected', roomId: 7 })
-    expect(outside.connect).toHaveBeenCalledExactlyOnceWith('wss://media.test', 'token', undefined)
+    expect(outside.connect).toHaveBeenCalledExactlyOnceWith(
+      'wss://media.test',
+      'token',
+      expect.not.objectContaining({ rtcConfig: expect.anything() }),
+    )
     expect(sent.at(-1)).toEqual({
       room_id: 7,
       channel_id: 0,
@@ -46,7 +50,7 @@ describe('following the active room', () => {
     await enter(8)
     expect(sent[0]).toEqual({ room_id: 7, channel_id: 0, channel_revision: 1, left: true })
     expect(rooms.map(({ isClosed }) => isClosed)).toEqual([true, false])
-    expect(outside.connect.mock.lastCall![2]).toEqual({ rtcConfig: { iceServers: ice_servers } })
+    expect(outside.connect.mock.lastCall![2]).toMatchObject({ rtcConfig: { iceServers: ice_servers } })
     expect(shown()).toEqual({ status: 'connected', roomId: 8 })
   })
 
@@ -66,7 +70,7 @@ describe('following the active room', () => {
       await enter(null)
       await held.resolve(token() as never)
       expect(shown()).toEqual({ status: 'idle', roomId: null })
-      expect(rooms.filter(({ isClosed }) => !isClosed)).toEqual([])
+      expect([...rooms, ...mixes].filter(({ isClosed }) => !isClosed)).toEqual([])
     },
   )
 
@@ -227,7 +231,7 @@ describe('listening', () => {
     const [member, stranger, phone] = ['u-2.pc', 'recorder', 'u-1.phone'].map((identity) =>
       room().subscribe(identity),
     )
-    const volumes = () => [member!.participant.volume, stranger!.participant.volume]
+    const volumes = () => [member!.volume(), stranger!.volume()]
     expect([member!.element.isConnected, member!.element.muted, phone!.element.isConnected]).toEqual([
       true,
       true,
@@ -238,7 +242,7 @@ describe('listening', () => {
     voice.setParticipantVolume(2, 200)
     expect(volumes()).toEqual([0.8, 0.4])
     await voice.setDeaf(true)
-    expect(volumes()).toEqual([0, 0])
+    expect([...volumes(), room().subscribe('u-3').volume()]).toEqual([0, 0, 0])
     await voice.setDeaf(false)
     expect(volumes()).toEqual([0.8, 0.4])
 
@@ -263,6 +267,17 @@ describe('listening', () => {
     await enter(8)
     old.emit('ActiveSpeakersChanged', [{ identity: 'u-2' }])
     expect(useVoice().isSpeaking(2)).toBe(false)
+  })
+
+  test('nobody goes on speaking who has left, or while the connection is broken', async () => {
+    await enter()
+    const speaking = () => useVoice().speakers.map(({ userId }) => userId)
+    const [user, member] = (room().activeSpeakers = [{ identity: 'u-1' }, { identity: 'u-2' }])
+    room().emit('ActiveSpeakersChanged', [user, member])
+    room().emit('ParticipantDisconnected', member)
+    expect(speaking()).toEqual([1])
+    room().emit('ConnectionStateChanged', 'reconnecting')
+    expect([speaking(), room().activeSpeakers]).toEqual([[], []])
   })
 
   test('of several output switches only the newest acts and fails', async () => {

@@ -5,7 +5,7 @@ import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
 import type { MediaRoom } from '../media'
 import { isPushToTalk, micOnJoinWanted } from '../preferences/settings'
 import { rememberVoicedRoom } from '../preferences/voiced-rooms'
-import { membershipOf } from '../teams/sound-rule'
+import { membershipOf } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
 import type { VoiceContext } from './context'
 

@@ -5,11 +5,11 @@ import { socketReady } from '../../core/socket'
 import { useActiveRoom } from '../../seat'
 import { isNoMicrophoneError } from '../error-text'
 import { isPushToTalk, micWasOn } from '../preferences/settings'
-import { membershipOf } from '../teams/sound-rule'
+import { isInOwnChannel, membershipOf } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
 import { useVoiceKey } from '../voice-key'
 import { createVoiceContext, type VoiceContext } from './context'
-import { createPushHandlers, isInOwnChannel } from './pushes'
+import { createPushHandlers } from './pushes'
 import { createSession, type VoiceSession } from './session'
 
 /** The session follows the active room, the user's team and the account by itself. */

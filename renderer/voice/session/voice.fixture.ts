@@ -7,7 +7,7 @@ import { resetAccountData, storeContainer, useAccount } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import * as settings from '../preferences/settings'
 import { useRoomTeams } from '../teams/store'
-import { captures, rooms } from './media-client.fixture'
+import { captures, mixes, rooms } from './media-client.fixture'
 import { useVoice } from './store'
 
 // The user, number 1, with room 7 around them: server, socket, machine and media client. A test imports this
@@ -127,5 +127,5 @@ afterEach(async () => {
   settings.inputVolume.value = settings.outputVolume.value = 100
   settings.inputDevice.value = settings.outputDevice.value = 'default'
   await settle()
-  rooms.length = captures.length = sent.length = 0
+  rooms.length = mixes.length = captures.length = sent.length = 0
 })

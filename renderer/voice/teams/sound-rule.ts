@@ -1,9 +1,7 @@
 import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
+import { membershipOf } from './membership'
 
 export type TeamSound = 'left' | 'joined' | 'moved'
-
-export const membershipOf = (snapshot: RoomTeamsSnapshot | null, userId: number | null | undefined) =>
-  snapshot?.memberships.find(({ user_id }) => user_id === userId)
 
 const membersOf = ({ memberships }: RoomTeamsSnapshot, teamId: number) =>
   memberships.filter(({ team_id }) => team_id === teamId).map(({ user_id }) => user_id)

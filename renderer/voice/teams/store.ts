@@ -6,8 +6,9 @@ import { createRoomTeam, listRoomTeams, setRoomMemberTeam } from '../../core/api
 import { onAccountReset, storeContainer, useAccount } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import { useActiveRoom } from '../../seat'
+import { membershipOf } from './membership'
 import { TeamSnapshotSync } from './snapshot-sync'
-import { createTeamSoundRule, membershipOf } from './sound-rule'
+import { createTeamSoundRule } from './sound-rule'
 import { queueTeamSounds, stopTeamSounds } from './sounds'
 
 /** The server sends null for a list without entries. */

@@ -1,5 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { ChatMessage, ConversationListResult, MessageHistoryPage } from '@vostrala/api/records/chat'
+import type {
+  ChatMessage,
+  ConversationListResult,
+  MessageHistoryPage,
+  ServiceInboxReply,
+} from '@vostrala/api/records/chat'
 import { afterEach, expect, test, vi } from 'vitest'
 import { connect, enter } from '../../client'
 import { startPlatform, teammates, type Platform } from '../../index'
@@ -88,6 +93,19 @@ test("staff resolve a question without changing the member's own settings", asyn
   await expect
     .poll(() => socket.of('push.conv.settings'))
     .toMatchObject([{ muted: true, service_pending: false }])
+})
+
+test("the steward's search gives the club's members page by page", async () => {
+  await start()
+  const staff = await enter(platform, platform.accounts[3]!)
+  async function search(page: number, size: number) {
+    const query = `keyword=不&include_members=true&page=${page}&page_size=${size}`
+    return (await staff.call<ServiceInboxReply>(`GET /clubs/${FIRST_CLUB}/service-conversations?${query}`))
+      .body
+  }
+  const { members } = await search(1, 20)
+  expect(members!.length).toBeGreaterThan(1)
+  expect(await search(2, 1)).toMatchObject({ members: [members![1]], member_total: members!.length })
 })
 
 test('an opened conversation comes with the next list, with the names that it needs', async () => {

@@ -76,5 +76,9 @@ export function useFirstLoad(
     }),
   )
 
-  return { error, retryLoad: () => load(() => Promise.all([chat.hydrate(), refreshFriendsAndRequests()])) }
+  return {
+    loading,
+    error,
+    retryLoad: () => load(() => Promise.all([chat.hydrate(), refreshFriendsAndRequests()])),
+  }
 }

@@ -32,14 +32,22 @@ test('friends stand in their groups, those without one last, and are found by th
   expect(groups()).toEqual(['未分组 2'])
 })
 
-test('friends that failed to load are not taken for none', async () => {
+test('friends that failed to load are not taken for none, and are tried again on their own', async () => {
   const { server } = await signIn({ 'GET /friends': refusal('维护中') })
   const { model } = await openSocial()
   expect(model.error).toBe('')
   model.selectSection('friends')
   expect(model.error).toBe('维护中')
-  server['GET /friends'] = { items: [friend(2, 'Bob')] }
   await model.retryLoad()
+  model.selectSection('messages')
+  expect(model.error).toBe('')
+
+  const retry = held()
+  server['GET /friends'] = retry.answer
+  model.selectSection('friends')
+  void model.retryLoad()
+  await expect.poll(() => model.loading).toBe(true)
+  await retry.release({ items: [friend(2, 'Bob')] })
   expect([model.error, model.friendList.length]).toEqual(['', 1])
 })
 

@@ -2,8 +2,16 @@ import type { Conversation } from '@vostrala/api/records/chat'
 import type { Friend } from '@vostrala/api/records/social'
 import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../../core/api'
+import { useResource } from '../../../core/data'
 import { inTime } from '../../../core/request'
-import { displayName, friendList, isOnline, removeFriend, updateFriend } from '../../../people'
+import {
+  displayName,
+  friendList,
+  isOnline,
+  loadFriendsWithPresence,
+  removeFriend,
+  updateFriend,
+} from '../../../people'
 import { folded, type Selection } from './selection'
 
 const UNGROUPED = '未分组'
@@ -18,6 +26,18 @@ function grouped(friends: Friend[]): [name: string, friends: Friend[]][] {
   return [...groups].sort(
     ([a], [b]) => Number(a === UNGROUPED) - Number(b === UNGROUPED) || a.localeCompare(b, 'zh-CN'),
   )
+}
+
+/** Keeps the friends and their requests loaded while the view lives. */
+export function useFriendsLoad() {
+  const friends = useResource('friends', [], loadFriendsWithPresence, () => [])
+  const requests = useResource('friend-requests', [], api.listFriendRequests, () => null)
+  return {
+    // A failure stays in the cache until the next try has ended.
+    loading: computed(() => friends.loading.value || (!!friends.errorText.value && friends.isLoading.value)),
+    error: friends.errorText,
+    retryLoad: () => Promise.all([friends.refresh(), requests.refresh()]),
+  }
 }
 
 /** The friends as they are listed, and what the user does with one of them. */

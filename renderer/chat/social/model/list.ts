@@ -20,7 +20,8 @@ export type ConversationList = ReturnType<typeof useConversationList>
 
 export const isUnread = (row: Conversation): boolean => row.unread > 0 || hasMention(row)
 export const isPending = (row: Conversation): boolean => isServiceSteward(row) && row.service_pending
-const mentionedIn = (row: Conversation) => decodeMentions(lastMessagePreview(row), String).spans.map(({ uid }) => uid)
+const mentionedIn = (row: Conversation) =>
+  decodeMentions(lastMessagePreview(row), String).spans.map(({ uid }) => uid)
 const filters = { all: () => true, unread: isUnread, pending: isPending }
 
 /** Which conversations are listed, and in which order. */

@@ -5,6 +5,12 @@ import { accountEpoch } from '../../../core/data'
 import { channelOf } from './channels'
 import type { Selection } from './selection'
 
+/** The player's card asks for the composer while it is still open, and a modal dialog keeps the focus to itself. */
+function modalClosed(): Promise<unknown> | undefined {
+  const modal = document.querySelector('dialog:modal')
+  if (modal) return new Promise((resolve) => modal.addEventListener('close', resolve, { once: true }))
+}
+
 /** Serves the requests by which other screens, the tray and notices lead into the layer. */
 export function useNavigation(selection: Selection) {
   const { section, channel, search, selectedId, expanded, current, focusRequest } = selection
@@ -49,6 +55,7 @@ export function useNavigation(selection: Selection) {
       // The composer takes no focus before the stage around it has become visible.
       await nextTick()
       await new Promise(requestAnimationFrame)
+      await modalClosed()
       if (focusRequest.value !== request || current.value !== shown) return
       chatPanel.value?.focusComposer()
       focusRequest.value = null

@@ -148,7 +148,8 @@ describe('the club picked on the clubs page', () => {
     await settle()
     model.collapseSocial()
     await settle()
-    expect(vi.mocked(socketRequest).mock.calls).toMatchObject([
+    const { calls } = vi.mocked(socketRequest).mock
+    expect([calls[0], calls[1], calls.at(-1)]).toMatchObject([
       ['ctl.club.preview', { conversation_id: 50 }],
       ['act.conv.history', { conversation_id: 50 }],
       ['ctl.club.preview', { conversation_id: 0 }],
@@ -193,6 +194,23 @@ describe('navigation requests', () => {
     await settle()
     model.chat.putConversation(row(4))
     await expect.poll(() => focusComposer.mock.results).toEqual([{ type: 'return', value: 4 }])
+  })
+
+  test('the composer is focused only after the modal dialog that asked for it has closed', async () => {
+    const { machine } = await signIn(listing(row(1)))
+    const { model } = await openSocial()
+    const card = document.createElement('dialog')
+    card.showModal()
+    // This DOM knows no modal state.
+    vi.spyOn(document, 'querySelector').mockReturnValueOnce(card)
+    const focusComposer = vi.fn(() => card.open)
+    model.chatPanel = { focusComposer }
+    await machine.social.open({ conversationId: 1, focusComposer: true })
+    await settle()
+    await new Promise(requestAnimationFrame)
+    await settle()
+    card.close()
+    await expect.poll(() => focusComposer.mock.results).toEqual([{ type: 'return', value: false }])
   })
 })
 

@@ -1,10 +1,8 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { computed, type Ref } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { api } from '../../../core/api'
 import { gameName } from '../../../core/catalog'
-import { useResource } from '../../../core/data'
-import { displayName, isOnline, loadFriendsWithPresence, presenceText } from '../../../people'
+import { displayName, isOnline, presenceText } from '../../../people'
 import { useVoice } from '../../../voice'
 import {
   conversationLabel,
@@ -19,7 +17,7 @@ import { reportPreviews } from './club-channel'
 import { useFirstLoad } from './first-load'
 import { useFlashes } from './flashes'
 import { followRoomAndClub } from './follow'
-import { useFriends } from './friends'
+import { useFriends, useFriendsLoad } from './friends'
 import { useLayer, type SocialEmit, type SocialProps } from './layer'
 import { useConversationList } from './list'
 import { useNavigation } from './navigation'
@@ -47,9 +45,9 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
   const presence = useOwnPresence(selection.notice)
   const firstLoad = useFirstLoad(selection, onClubsPage, presence.loadPresence)
 
-  const friendsQuery = useResource('friends', [], loadFriendsWithPresence, () => [])
-  useResource('friend-requests', [], api.listFriendRequests, () => ({ incoming: [], outgoing: [] }))
-  const friendsShown = computed(() => section.value === 'friends')
+  const friendsLoad = useFriendsLoad()
+  // Each section speaks of its own list: friends that are late or failed must not read as "no friends".
+  const shownLoad = computed(() => (section.value === 'friends' ? friendsLoad : firstLoad))
 
   return {
     ...layer,
@@ -64,10 +62,9 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
     ...useRequests(),
     ...useBlocks(),
     ...presence,
-    retryLoad: firstLoad.retryLoad,
-    // Each section speaks of its own list: friends that are late or failed must not read as "no friends".
-    loading: computed(() => (friendsShown.value ? friendsQuery.loading.value : selection.loading.value)),
-    error: computed(() => (friendsShown.value ? friendsQuery.errorText.value : firstLoad.error.value)),
+    loading: computed(() => shownLoad.value.loading.value),
+    error: computed(() => shownLoad.value.error.value),
+    retryLoad: () => shownLoad.value.retryLoad(),
 
     collapseSocial() {
       layer.expanded.value = false

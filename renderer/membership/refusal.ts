@@ -1,0 +1,5 @@
+import { ApiError } from '@vostrala/api/error'
+
+/** The server said no. After any other failure it may have done the work, and only its reply was lost. */
+export const isRefusal = (failure: unknown): boolean =>
+  failure instanceof ApiError && failure.status >= 400 && failure.status < 500
