@@ -233,10 +233,11 @@ test('the title bar can be read over the lobby’s pictures in the light theme',
 })
 
 test('long lists come in pages, a page that fails says so, and the last room can be reached', async () => {
+  // Fifty blurred covers are slow to draw on a machine without a graphics card.
+  await button('列表布局').click()
   for (let count = 1; count <= 45; count += 1) openRoom({ title: `${count} 号车` })
   await resizeForTest(380)
   await page.reload()
-  await button('列表布局').click()
   await expect.poll(titles).toHaveLength(50)
   const firstPage = await titles()
 
@@ -250,8 +251,9 @@ test('long lists come in pages, a page that fails says so, and the last room can
   expect((await titles()).filter((title) => firstPage.includes(title))).toEqual([])
   expect(await button('下一页').isDisabled()).toBe(true)
 
-  await page.getByRole('searchbox').fill('车')
-  await button('方块布局').click()
+  await button('上一页').click()
+  // A search takes the pager away, so that a room is the page's last thing.
+  await page.getByRole('searchbox').fill('号车')
   await page.locator('.lobby').evaluate((lobby) => lobby.scrollTo({ top: lobby.scrollHeight }))
   const last = (await page.locator('.room').last().boundingBox())!
   const social = (await page.getByRole('button', { name: '打开社交' }).boundingBox())!

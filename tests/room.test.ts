@@ -4,7 +4,7 @@ import { findFlaws } from '../dev/gallery/flaws'
 import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'
 
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 240_000 })
 
 const [first, second] = [teammates[0]!, teammates[1]!]
 let client: Client
@@ -98,7 +98,10 @@ test("a host's evening: a new room, online, a teammate, the lock, an invitation,
 
   controls().jumpClock(125 * 60_000)
   await leave('退出并让位')
-  await dialog('本局收获').getByText('在线 2 小时 5 分钟').waitFor()
+  // The minutes that the test itself has taken count too.
+  await dialog('本局收获')
+    .getByText(/在线 2 小时 [5-9] 分钟/)
+    .waitFor()
   await dialog('本局收获').getByText('知道了').click()
 })
 

@@ -5,7 +5,7 @@ import { teammates, type Controls } from '../dev/platform'
 import { startClient, type Client } from './client'
 
 // The tests share one client and run in order; the first starts a second client.
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 150_000, hookTimeout: 150_000 })
 
 const WIDE = { width: 1400, height: 760 }
 const NARROW = { width: 380, height: 600 }

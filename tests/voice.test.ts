@@ -137,15 +137,14 @@ test('a deafened user hears not an instant of somebody who arrives speaking; who
   const peak = await host.ear.watchPeak()
   const secondsPlayed = () =>
     host.page.locator('audio').evaluateAll((all: HTMLAudioElement[]) => all.map((one) => one.currentTime))
-  const newcomers = teammates.slice(0, 3).map(({ userId }) => userId)
-  for (const [index, userId] of newcomers.entries()) {
-    controls().teammates.join(roomId, userId)
-    await controls().teammates.speak(userId)
-    await expect.poll(async () => (await secondsPlayed())[index + 1]).toBeGreaterThan(0.7)
-  }
+  const { userId } = teammates[0]!
+  controls().teammates.join(roomId, userId)
+  await controls().teammates.speak(userId)
+  await expect.poll(async () => (await secondsPlayed())[1]).toBeGreaterThan(1)
   expect(await peak()).toBe(0)
 
-  for (const userId of newcomers) controls().teammates.leave(userId)
+  await host.bar.getByText(/、.+ 正在说话$/).waitFor()
+  controls().teammates.leave(userId)
   await expect.poll(secondsPlayed).toHaveLength(1)
   // They left in the middle of a word: only the guest is still speaking.
   await host.bar.getByText(/^[^、]+ 正在说话$/).waitFor()

@@ -107,6 +107,7 @@ export function createServices(profile: () => RuntimeProfile) {
     screenAccess,
     voiceWidget: createVoiceWidget({
       electron,
+      platform,
       profile,
       screenAccess,
       preferences,

@@ -34,13 +34,11 @@ export function syncVoiceWidget(): () => void {
       }))
   })
 
+  const connected = computed(() => voiceIsHere.value && voice.status === 'connected')
+
   const send = () =>
-    bridge().voiceWidget.update(
-      teamVoicePeople.value,
-      voiceIsHere.value && voice.status === 'connected',
-      activeRoom.value !== null,
-    )
-  const stopWatching = watch([activeRoom, teamVoicePeople, () => voice.status], send, { immediate: true })
+    bridge().voiceWidget.update(teamVoicePeople.value, connected.value, activeRoom.value !== null)
+  const stopWatching = watch([activeRoom, teamVoicePeople, connected], send, { immediate: true })
   const unsubscribe = bridge().voiceWidget.onRequest(send)
   return () => {
     stopWatching()

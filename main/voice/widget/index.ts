@@ -36,8 +36,6 @@ export function createVoiceWidget(deps: Deps) {
     (source?.people ?? [])
       .filter(({ speaking }) => speaking || !prefs().hideWhenSilent)
       .map(({ userId }) => userId)
-  const homeBounds = () =>
-    voiceWidgetBounds(electron.screen, preferences.getVoiceWidgetPosition(), voiceWidgetHeight(rows().length))
 
   function voiceWidgetSnapshot(): VoiceWidgetState {
     const { hideWhenSilent, transparent } = prefs()
@@ -75,7 +73,9 @@ export function createVoiceWidget(deps: Deps) {
   }
 
   function openVoiceWidget() {
-    widget ??= createVoiceWidgetWindow(deps, homeBounds(), {
+    const place = preferences.getVoiceWidgetPosition()
+    const bounds = voiceWidgetBounds(electron.screen, place, voiceWidgetHeight(rows().length))
+    widget ??= createVoiceWidgetWindow(deps, bounds, {
       prefs,
       rows,
       onLoaded() {
@@ -97,11 +97,9 @@ export function createVoiceWidget(deps: Deps) {
     preferences.flushPreferences()
   }
 
+  /** There is no window to move: the switch that completes the gesture has just ended one, or is about to open one. */
   function resetVoiceWidgetPosition() {
     preferences.setVoiceWidgetPosition(null)
-    widget?.window.setBounds(homeBounds())
-    widget?.fitVoiceWidget()
-    widget?.savePlace()
     preferences.flushPreferences()
   }
 

@@ -15,6 +15,8 @@ class FakeWindow extends EventEmitter {
   bounds: Rectangle
   opacity = 1
   isShown = false
+  type: string | undefined
+  isOnEveryDesktop = false
   state: VoiceWidgetState | undefined
   webContents = Object.assign(new EventEmitter(), {
     setWindowOpenHandler() {},
@@ -22,9 +24,10 @@ class FakeWindow extends EventEmitter {
     send: (_channel: string, state: VoiceWidgetState) => void (this.state = state),
   })
 
-  constructor({ x = 0, y = 0, width = 0, height = 0 }: BrowserWindowConstructorOptions = {}) {
+  constructor({ x = 0, y = 0, width = 0, height = 0, type }: BrowserWindowConstructorOptions = {}) {
     super()
     this.bounds = { x, y, width, height }
+    this.type = type
     windows.push(this)
   }
   loadFile = () => Promise.resolve().then(() => void this.webContents.emit('did-finish-load'))
@@ -35,6 +38,7 @@ class FakeWindow extends EventEmitter {
   }
   setOpacity = (opacity: number) => void (this.opacity = opacity)
   setIgnoreMouseEvents() {}
+  setVisibleOnAllWorkspaces = (isOn: boolean) => void (this.isOnEveryDesktop = isOn)
   showInactive = () => void (this.isShown = true)
   hide = () => void (this.isShown = false)
   isVisible = () => this.isShown
@@ -71,6 +75,7 @@ async function start(chosen: Partial<VoiceWidgetPrefs> = {}, platform: NodeJS.Pl
   const desktopCapturer = { getSources }
   widget = createVoiceWidget({
     electron: { BrowserWindow: FakeWindow, screen, desktopCapturer } as never,
+    platform,
     profile: () => ({ kind: 'production', rendererUrl: null }),
     screenAccess: createScreenAccess({
       platform,
@@ -190,6 +195,30 @@ test.each([
   expect(prefs.enabled).toBe(isQuit)
 })
 
+test.each([
+  ['crashed', 'render-process-gone', []],
+  ['failed to load', 'did-fail-load', ['did-finish-load']],
+])('a window whose page has %s stays off the screen', async (_case, event, following) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  await start({ transparent: true })
+  await tell([person(1)])
+  for (const name of [event, ...following]) shown().webContents.emit(name)
+  await tell([person(1, true)])
+  expect([shown().isShown, vi.getTimerCount()]).toEqual([false, 0])
+})
+
+test('a quitting client shows it no more, whoever speaks', async () => {
+  await start()
+  quitting = true
+  await tell([person(1, true)])
+  expect(shown().isShown).toBe(false)
+})
+
+test('on macOS it follows the user to a full-screen game', async () => {
+  await start({}, 'darwin')
+  expect(shown()).toMatchObject({ type: 'panel', isOnEveryDesktop: true })
+})
+
 test('under the cursor one that clicks pass through fades, a transparent one gets a background', async () => {
   await start({ clickThrough: true, transparent: true })
   await tell([person(1)])
@@ -234,6 +263,18 @@ describe('text over a game', () => {
     await start({ transparent: true })
     await tell([person(1)])
     expect(await tonesOver(greys)).toEqual(tones)
+  })
+
+  test('a capture is dropped when the window has moved meanwhile', async () => {
+    await start({ transparent: true })
+    await tell([person(1)])
+    await pass()
+    const capture = getSources.getMockImplementation()!
+    getSources.mockImplementation(() => {
+      shown().setBounds({ y: shown().bounds.y + 10 })
+      return capture()
+    })
+    expect(await tonesOver([255, 255])).toEqual(['light', 'light'])
   })
 
   test('a failed capture clears the tones and is not tried again at once', async () => {

@@ -14,6 +14,7 @@ const SILENCE_MS = 1_200
 
 export interface WindowDeps {
   electron: Pick<typeof Electron, 'BrowserWindow' | 'screen' | 'desktopCapturer'>
+  platform: NodeJS.Platform
   profile: () => RuntimeProfile
   screenAccess: Pick<ScreenAccess, 'readScreenPermission' | 'probeScreenPermission'>
 }
@@ -38,6 +39,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
   const { BrowserWindow, screen, desktopCapturer } = deps.electron
   const { readScreenPermission, probeScreenPermission } = deps.screenAccess
   const { transparent } = owner.prefs()
+  const isMac = deps.platform === 'darwin'
   const window = new BrowserWindow({
     ...bounds,
     minWidth: MIN_SIZE.width,
@@ -52,6 +54,8 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     transparent,
     backgroundColor: transparent ? '#00000000' : '#101725',
     hasShadow: !transparent,
+    // On macOS a full-screen game has a desktop of its own, on which only panels show.
+    ...(isMac && { type: 'panel' }),
     webPreferences: {
       preload: bridgeScript('voice-widget'),
       sandbox: true,
@@ -60,6 +64,8 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
       webSecurity: true,
     },
   })
+  if (isMac)
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
   const { webContents } = window
   const hover = createHover({ window, screen, prefs: owner.prefs, onBackground: owner.onLook })
   let loaded = false
@@ -117,6 +123,14 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     rest()
   }
 
+  /** Without its page the window would be a blank patch above the game that swallows clicks. */
+  function withdraw() {
+    if (window.isDestroyed()) return
+    loaded = false
+    failed = true
+    hide()
+  }
+
   function onClosed() {
     unload()
     owner.onClosed()
@@ -131,8 +145,9 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     if (transparent) void probeScreenPermission(false)
     owner.onLoaded()
   })
+  webContents.on('render-process-gone', withdraw)
   webContents.on('did-fail-load', (_event, code, description, url) => {
-    failed = true
+    withdraw()
     console.warn('[voice-widget] 页面加载失败', code, description, url)
   })
   window.on('will-move', hover.holdBackground)
@@ -156,7 +171,6 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     window,
     transparent,
     fitVoiceWidget,
-    savePlace,
     /** Null until it can take a state. */
     page: () => (loaded ? webContents : null),
     look: () => ({ textTones, hoverBackground: hover.hasBackground() }),

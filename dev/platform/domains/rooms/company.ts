@@ -2,7 +2,9 @@ import type { World } from '../../world'
 import { SECOND } from '../../world/clock'
 import type { Room } from '../../world/rooms'
 import { teammateOf, teammates as everybody } from '../../world/teammates'
+import { isBlockedBetween } from '../social'
 import { memberIds, roomOf, seatOf } from './lookup'
+import { pointsError } from './records'
 import type { Teammates } from './teammates'
 
 /** A room that strangers can walk into fills up to this many. */
@@ -16,16 +18,21 @@ export function keepCompany(world: World, teammates: Teammates) {
     [...world.rooms.values()].filter((room) => memberIds(room).some((id) => world.hub.isOnline(id)))
   const teammatesIn = (room: Room) => memberIds(room).filter(teammateOf)
   const hasPlace = (room: Room) => !room.closed && !room.locked && room.seats.length < room.max_players
+  /** `teammates.join` goes past all rules, so the host's own are kept here. */
+  const admits = (room: Room, id: number) =>
+    !room.departures.some(({ user_id, banned }) => user_id === id && banned) &&
+    !isBlockedBetween(world, id, room.host_user_id) &&
+    !pointsError(room, world.user(id)!)
 
   /** Somebody who is free, else one whose room goes on without them. */
   function findStranger(room: Room) {
     const ids = everybody.map(({ userId }) => userId)
-    const isWelcome = (id: number) => !room.departures.some(({ user_id }) => user_id === id)
+    const isNew = (id: number) => !room.departures.some(({ user_id }) => user_id === id)
     const isSpare = (id: number) => {
       const own = roomOf(world, id)
       return !own || (own.host_user_id !== id && !visited().includes(own))
     }
-    return anyOf(ids.filter((id) => isWelcome(id) && isSpare(id)))
+    return anyOf(ids.filter((id) => isNew(id) && admits(room, id) && isSpare(id)))
   }
 
   world.life.nowAndThen(8 * SECOND, 20 * SECOND, () => {
@@ -56,7 +63,7 @@ export function keepCompany(world: World, teammates: Teammates) {
     invited(room: Room, userId: number) {
       if (!teammateOf(userId)) return
       world.life.later(3 * SECOND, 7 * SECOND, () => {
-        if (hasPlace(room) && !seatOf(room, userId)) teammates.join(room.id, userId)
+        if (hasPlace(room) && admits(room, userId) && !seatOf(room, userId)) teammates.join(room.id, userId)
       })
     },
   }
