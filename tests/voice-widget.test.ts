@@ -1,8 +1,10 @@
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MainWindowBridge } from '../bridge'
 import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
 let client: Client
 let main: Page
@@ -23,7 +25,7 @@ test('the widget shows the team and who speaks while the user is in a room, and 
   const team = client.platform.controls.teammates
   const voiceWidget = { enabled: true, hideWhenSilent: false, clickThrough: false, transparent: false }
   await (await prefs()).evaluate((saved, voiceWidget) => saved.set({ voiceWidget }), voiceWidget)
-  const widget = await client.page('voice-widget.html')
+  let widget = await client.page('voice-widget.html')
   await widget.getByText('未连接语音').waitFor()
   expect((await widgetWindow())!.isVisible).toBe(false)
 
@@ -42,11 +44,29 @@ test('the widget shows the team and who speaks while the user is in a room, and 
   await team.speak(guest, false)
   await expect.poll(() => waves(1)).toBe(0)
 
+  const { id } = (await widgetWindow())!
+  await client.desktop.dragWindow(id, { x: 400, y: 300 })
+  const replaced = widget.waitForEvent('close')
+  await (
+    await prefs()
+  ).evaluate((saved, voiceWidget) => saved.set({ voiceWidget }), { ...voiceWidget, transparent: true })
+  await replaced
+  widget = await client.page('voice-widget.html')
+  await expect
+    .poll(widgetWindow)
+    .toMatchObject({ isVisible: true, transparent: true, bounds: { x: 400, y: 300 } })
+  const background = () =>
+    widget.locator('.widget').evaluate((panel) => getComputedStyle(panel).backgroundColor)
+  await widget.locator('.transparent').waitFor()
+  expect(await background()).toBe('rgba(0, 0, 0, 0)')
+  await client.desktop.setCursor({ x: 420, y: 320 })
+  await expect.poll(background).toBe('rgba(16, 23, 37, 0.78)')
+
   team.call(guest, `POST /rooms/${room.id}/teams`)
   await expect.poll(() => widget.locator('.row').count()).toBe(2)
   team.dismiss(room.id)
   await expect.poll(widgetWindow).toMatchObject({ isVisible: false })
 
   await client.restart()
-  await expect.poll(widgetWindow).toBeDefined()
+  await expect.poll(widgetWindow).toMatchObject({ transparent: true, bounds: { x: 400, y: 300 } })
 })

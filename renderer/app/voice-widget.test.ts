@@ -53,6 +53,9 @@ test('the widget shows the own team, and who speaks while the voice is in this r
   expect(await shown()).toEqual([['1', '3!'], true, true])
 
   const sent = update.mock.calls.length
+  Object.assign(useVoice(), { speakers: [{ userId: 3 }] })
+  await nextTick()
+  expect(update).toHaveBeenCalledTimes(sent)
   ask()
   expect(update).toHaveBeenCalledTimes(sent + 1)
   stop()

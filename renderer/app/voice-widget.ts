@@ -34,11 +34,18 @@ export function syncVoiceWidget(): () => void {
       }))
   })
 
-  const connected = computed(() => voiceIsHere.value && voice.status === 'connected')
+  const update = computed(
+    () =>
+      [
+        teamVoicePeople.value,
+        voiceIsHere.value && voice.status === 'connected',
+        activeRoom.value !== null,
+      ] as const,
+  )
 
-  const send = () =>
-    bridge().voiceWidget.update(teamVoicePeople.value, connected.value, activeRoom.value !== null)
-  const stopWatching = watch([activeRoom, teamVoicePeople, connected], send, { immediate: true })
+  const send = () => bridge().voiceWidget.update(...update.value)
+  // By content: the speakers are told anew ten times a second, and each update puts off the widget's hiding.
+  const stopWatching = watch(() => JSON.stringify(update.value), send, { immediate: true })
   const unsubscribe = bridge().voiceWidget.onRequest(send)
   return () => {
     stopWatching()
