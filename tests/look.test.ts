@@ -109,7 +109,9 @@ test('every medal can be read, whatever its colour, for as long as the pointer r
   const { page, user, controls } = await signInAsGuest()
   await page.clock.install()
   await page.reload()
-  await page.getByRole('button', { name: '去绑定' }).waitFor()
+  // All that would push the notice away from under the pointer.
+  for (const name of ['去绑定', '展开']) await page.getByRole('button', { name, exact: true }).waitFor()
+  await page.getByLabel('社交层', { exact: true }).waitFor()
   await expect.poll(() => controls.isConnected(user)).toBe(true)
   const kinds = [{ rarity: 'common' }, { rarity: 'rare' }, { rarity: 'epic' }, { rarity: 'legendary' }]
   const medals = [...kinds, { color: '#ffffff' }, { color: '#101060' }].map((kind, id) => ({

@@ -118,7 +118,8 @@ const useStore = defineStore('match-capture', () => {
       const room = (connection = new Room({ adaptiveStream: true, dynacast: true }))
 
       step = '连接录像服务'
-      await room.connect(grant.url, grant.token)
+      // The media client gives its first request three seconds, which a machine busy with a game can miss.
+      await room.connect(grant.url, grant.token, { maxRetries: 3 })
       if (overtaken()) return await room.disconnect()
       // Only now: a failing `connect` also reports a disconnection, which would end the attempt without a word.
       room.on(RoomEvent.Disconnected, end)
