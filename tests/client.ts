@@ -154,3 +154,9 @@ export async function startClient({
     },
   }
 }
+
+/** For tests that set the tray or the chat's cache themselves: conversations that arrived would overwrite both. */
+export function holdBackChat({ platform: { controls } }: Client) {
+  controls.refuseSockets(true)
+  controls.next.hang('GET /conversations', Infinity)
+}

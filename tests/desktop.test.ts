@@ -4,7 +4,7 @@ import { site } from '@vostrala/site'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MainWindowBridge } from '../bridge'
-import { startClient, type Client } from './client'
+import { holdBackChat, startClient, type Client } from './client'
 
 // One client for all: each test leaves it signed in, with its main window open.
 let client: Client
@@ -12,6 +12,7 @@ let page: Page
 beforeAll(async () => {
   // There is a tray on Windows, and none on the system that runs this.
   client = await startClient({ platform: 'win32' })
+  holdBackChat(client)
   page = await client.signIn()
 })
 afterAll(() => client.stop())

@@ -5,7 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { MainWindowBridge } from '../bridge'
 import { handlerText } from '../bridge/transport'
 import { outsiderOutcome, senderRules, wrongRequests } from '../main/app/channel-rules.fixture'
-import { startClient, type Client } from './client'
+import { holdBackChat, startClient, type Client } from './client'
 
 let client: Client
 afterEach(() => client.stop())
@@ -87,6 +87,7 @@ test('without a tray the client ends with its window', async () => {
 
 /** Signs in, sits down in a room, and gives what the platform hears of the leave-taking from then on. */
 async function sitInRoom() {
+  holdBackChat(client)
   const bridge = await bridgeOf(await client.signIn())
   const { requests } = client.platform.controls
   await soon(() => expect(requests.map(({ body }) => body.kind)).toContain('launch'))

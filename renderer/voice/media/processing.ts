@@ -47,7 +47,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
     }
   }
 
-  function holdUnprocessedTrack() {
+  function holdRawTrack() {
     const track = publishedTrack()
     const raw = track && isPushToTalk() && !processorOf(track) ? rawTrackOf(track) : undefined
     if (!raw) return
@@ -59,7 +59,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
     for (const raw of held) raw.enabled = microphoneOf(room)?.isMuted === false
     held.clear()
     // The mode may have become push-to-talk while a processor was being taken off.
-    holdUnprocessedTrack()
+    holdRawTrack()
   }
 
   async function createVoiceProcessor(): Promise<VoiceProcessor> {
@@ -86,7 +86,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
   /** False when the microphone had to be closed for want of it. */
   async function attach(track: LocalAudioTrack): Promise<boolean> {
     try {
-      holdUnprocessedTrack()
+      holdRawTrack()
       const created = await createVoiceProcessor()
       await track.setProcessor(created)
       if (!isCurrent()) return false
@@ -156,7 +156,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
     ],
     () => {
       if (!isPushToTalk()) return
-      holdUnprocessedTrack()
+      holdRawTrack()
       processor?.setConfig(storeProcessingConfig()!)
     },
     { flush: 'sync' },
@@ -165,7 +165,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
     if (state.status === 'connected') void applyVoiceProcessing()
   })
   link.on(RoomEvent.LocalTrackPublished, () => {
-    holdUnprocessedTrack()
+    holdRawTrack()
     void applyVoiceProcessing()
   })
 

@@ -14,8 +14,12 @@ export function useBlocks() {
   const unblocking = ref<number | null>(null)
   const atWork = () => blocksLoading.value || unblocking.value !== null
 
-  async function openBlocks() {
+  function openBlocks() {
     blocksOpen.value = true
+    return loadBlocks()
+  }
+
+  async function loadBlocks() {
     if (atWork()) return
     blocksLoading.value = true
     blocksError.value = ''

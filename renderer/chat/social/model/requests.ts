@@ -33,9 +33,11 @@ export function useRequests() {
     }
   }
 
+  const loadRequests = () => alone(requestsLoading, '好友申请加载失败', refreshFriendRequests)
+
   function openRequests() {
     requestsDialog.value?.open()
-    return alone(requestsLoading, '好友申请加载失败', refreshFriendRequests)
+    return loadRequests()
   }
 
   watch(incomingRequests, (incoming) => {
