@@ -73,10 +73,7 @@ async function servePages({ port }: Platform) {
   }
   const server = await createServer({
     configFile: path.join(root, 'vite.config.ts'),
-    server: {
-      host: '127.0.0.1',
-      proxy: { '/api': platform, '/ws': platform, '/livekit': platform, '/stats': platform },
-    },
+    server: { host: '127.0.0.1', proxy: { '/api': platform, '/ws': platform, '/stats': platform } },
   })
   await server.listen()
   return { url: server.resolvedUrls!.local[0]!, stop: () => server.close() }
