@@ -67,6 +67,8 @@ test("a host's evening: a new room, online, a teammate, the lock, an invitation,
   await page.getByText('车门已锁定').waitFor()
   expect(() => controls().teammates.call(second.userId, `POST /rooms/${id}/join`)).toThrow()
 
+  // The user's own address reaches the list with the first network sample, up to 20 s after the entry.
+  await members().getByRole('button', { name: '127.0.0.1' }).waitFor({ timeout: 60_000 })
   for (const width of [1000, 1400]) {
     await page.setViewportSize({ width, height: 760 })
     expect(await findFlaws(page)).toEqual([])
