@@ -26,6 +26,8 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     sourcemap: true,
+    // The media client is one piece of this size, and loads only in a room.
+    chunkSizeWarningLimit: 700,
     modulePreload: { polyfill: false },
     rolldownOptions: {
       // Else a component that a front door exports lands in the first script, although only a lazy view uses it.
