@@ -181,7 +181,7 @@ test('a repair is written on its receipt and told to the page that asked alone',
 
 test('a page changes its preferences, but neither the update channel nor what is started as a game', async () => {
   const { call, services } = serve()
-  const applied = vi.spyOn(services.voiceWidget, 'applyVoiceWidgetPrefs')
+  const applied = vi.spyOn(services.voiceWidget, 'applyVoiceWidgetPrefs').mockImplementation(() => {})
   const patch = { updateChannel: 'beta', gamePaths: { isles: '/bin/sh' }, voiceWidget: { enabled: true } }
   const { reply } = (await call('prefs:set', patch)) as { reply: any }
   expect([reply.updateChannel, reply.gamePaths, reply.voiceWidget.enabled]).toEqual(['public', {}, true])
