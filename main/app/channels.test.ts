@@ -5,7 +5,7 @@ import * as electron from 'electron'
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
 import type { RepairResult } from '../../bridge'
 import { IpcChannels, NotificationCardChannels, VoiceWidgetChannels } from '../../bridge/channels'
-import { diagnosticToolkit } from '../diagnostics/later'
+import * as receipts from '../diagnostics/records/repair-receipts'
 import { registryWithPages } from '../ipc/pages.fixture'
 import type { IpcRegistry, SenderRule } from '../ipc/registry'
 import { outsiderOutcome, senderRules, wrongRequests } from './channel-rules.fixture'
@@ -155,8 +155,8 @@ test('what a page started ends with it: a network test with its document, the ot
 test('a repair is written on its receipt and told to the page that asked alone', async () => {
   const receipt = { progress: vi.fn(), finish: vi.fn() }
   const begin = vi.fn(() => receipt)
-  const { createRepairReceiptStore } = diagnosticToolkit
-  vi.spyOn(diagnosticToolkit, 'createRepairReceiptStore').mockImplementation((deps) => ({
+  const { createRepairReceiptStore } = receipts
+  vi.spyOn(receipts, 'createRepairReceiptStore').mockImplementation((deps) => ({
     ...createRepairReceiptStore(deps),
     begin,
   }))

@@ -5,7 +5,6 @@ import type { RendererDiagnosticEvent } from '../../bridge'
 import {
   createSenderLimit,
   createVoiceTrace,
-  diagnosticToolkit,
   sanitizeDiagnosticEvent,
   serveDiagnosticsChannels,
   serveStewardChannels,
@@ -54,38 +53,35 @@ function serveVoiceTrace(registry: IpcRegistry) {
 /** Starts the diagnostics services on this client and opens their channels. */
 export function serveDiagnostics(registry: IpcRegistry, services: Services) {
   const { helper, overlays } = services
-  const diagnostics = startDiagnostics(
-    {
-      facts: {
-        version: app.getVersion(),
-        build: buildInfo,
-        clientResourceDir: clientResources(app.isPackaged),
-        appArchive: app.isPackaged ? path.join(process.resourcesPath, 'app.asar') : mainScript,
-        apiOrigin: site.apiOrigin,
-      },
-      platform,
-      env: process.env,
-      userData: app.getPath('userData'),
-      preferences: services.preferences,
-      accountFolder: services.caches.accountFolder,
-      identity: services.identity,
-      helperManager: helper.helperManager,
-      helperLifecycle: helper.lifecycle,
-      resourceDir: helper.resourceDir,
-      hasSystemInstall: helper.canRestoreComponents,
-      overlays,
-      runHelperRepair: overlays.runHelperRepair,
-      overlayInfo: services.overlayInfo,
-      games: () => services.catalog.getCatalog().games,
-      trayRoomId: services.seat.trayRoomId,
-      isQuitting: services.windows.isQuitting,
-      fetch: (url, init) => electron.net.fetch(url, init),
-      resolveProxy: (url) => electron.session.defaultSession.resolveProxy(url),
-      processMetrics: () => app.getAppMetrics(),
-      onGameTrace: (trace) => registry.broadcastToWindows('overlay:trace', trace),
+  const diagnostics = startDiagnostics({
+    facts: {
+      version: app.getVersion(),
+      build: buildInfo,
+      clientResourceDir: clientResources(app.isPackaged),
+      appArchive: app.isPackaged ? path.join(process.resourcesPath, 'app.asar') : mainScript,
+      apiOrigin: site.apiOrigin,
     },
-    diagnosticToolkit,
-  )
+    platform,
+    env: process.env,
+    userData: app.getPath('userData'),
+    preferences: services.preferences,
+    accountFolder: services.caches.accountFolder,
+    identity: services.identity,
+    helperManager: helper.helperManager,
+    helperLifecycle: helper.lifecycle,
+    resourceDir: helper.resourceDir,
+    hasSystemInstall: helper.canRestoreComponents,
+    overlays,
+    runHelperRepair: overlays.runHelperRepair,
+    overlayInfo: services.overlayInfo,
+    games: () => services.catalog.getCatalog().games,
+    trayRoomId: services.seat.trayRoomId,
+    isQuitting: services.windows.isQuitting,
+    fetch: (url, init) => electron.net.fetch(url, init),
+    resolveProxy: (url) => electron.session.defaultSession.resolveProxy(url),
+    processMetrics: () => app.getAppMetrics(),
+    onGameTrace: (trace) => registry.broadcastToWindows('overlay:trace', trace),
+  })
   app.on('will-quit', diagnostics.stop)
   serveDiagnosticsChannels(registry, diagnostics)
   serveStewardChannels(registry, diagnostics.stewardRepair)

@@ -1,5 +1,5 @@
 import { app, BaseWindow, BrowserWindow, dialog } from 'electron'
-import { diagnosticToolkit } from '../diagnostics'
+import { flushFeedbackSpools, flushIncidentJournals, flushRepairReceipts } from '../diagnostics'
 import { findDeepLink } from '../links'
 import type { Services } from './services'
 import { sayGoodbye } from './shutdown'
@@ -46,12 +46,7 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
         withdraw,
         flush,
         releaseSeat: seat.releaseRoomSeat,
-        release: [
-          overlays.shutdown,
-          diagnosticToolkit.flushIncidentJournals,
-          diagnosticToolkit.flushRepairReceipts,
-          diagnosticToolkit.flushFeedbackSpools,
-        ],
+        release: [overlays.shutdown, flushIncidentJournals, flushRepairReceipts, flushFeedbackSpools],
         reportExit: (limitMs) => identity.sendLifecycleReport('exit', limitMs),
         endOnlineSession: identity.endOnlineSession,
       }),

@@ -2,7 +2,7 @@ import type { DeepDiagnosticsOptions, LowRatingReport, ProblemContext } from '..
 import { createPageOwner } from '../ipc/page-owner'
 import { isId, isRecord, isText } from '../ipc/read'
 import { refuse, type IpcRegistry } from '../ipc/registry'
-import type { StewardRepairClient } from './services'
+import type { StewardRepairClient } from './steward/repair-client'
 import type { Diagnostics } from './wiring'
 
 const readId = (id: unknown): [string] => [String(id)]

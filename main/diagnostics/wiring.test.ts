@@ -1,31 +1,59 @@
 import { EventEmitter } from 'node:events'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../bridge'
-import { diagnosticToolkit } from './later'
-import type { DiagnosticToolkit } from './services'
 import { startDiagnostics, type DiagnosedClient } from './wiring'
+
+/** The services that the wiring makes, with every member watched; `given` has what each was made with. */
+const { made, given, service } = vi.hoisted(() => {
+  const made: Record<string, any> = {}
+  const given: Record<string, any> = {}
+  const service = (name: string, replies: Record<string, unknown>) => ({
+    [`create${name}`]: (deps: unknown) => {
+      given[name] = deps
+      const members = Object.entries(replies).map(([member, reply]) => [member, vi.fn((): unknown => reply)])
+      return (made[name] = Object.fromEntries(members))
+    },
+  })
+  return { made, given, service }
+})
+vi.mock('./records/incident-journal', () => service('IncidentJournal', { record: 0, snapshot: {}, prune: 0 }))
+vi.mock('./records/repair-receipts', () =>
+  service('RepairReceiptStore', { begin: 0, snapshot: {}, prune: 0, resume: 0 }),
+)
+vi.mock('./reports/feedback-spool', () =>
+  service('FeedbackSpool', { enqueueEvidence: 0, snapshot: {}, prune: 0, resume: Promise.resolve() }),
+)
+vi.mock('./reports/automatic-reporter', () =>
+  service('AutoDiagnosticsReporter', { report: 0, discovery: 0, resume: 0 }),
+)
+vi.mock('./reports/quality-window', () =>
+  service('QualityWindowCapture', { observe: 0, stateChanged: 0, dispose: 0 }),
+)
+vi.mock('./runs/deep-diagnostics', () => service('DeepDiagnosticsRunner', { snapshot: [] }))
+vi.mock('./runs/network-test', () =>
+  service('NetworkTestRunner', {
+    busy: false,
+    start: 0,
+    read: 0,
+    cancel: 0,
+    snapshot: null,
+    resumeUploads: 0,
+  }),
+)
+vi.mock('./steward/repair-client', () => service('StewardRepairClient', {}))
+vi.mock('./evidence/game-watcher', () =>
+  service('GameProcessWatcher', { on: 0, setRoom: 0, current: [], diagnosticState: {}, dispose: 0 }),
+)
+vi.mock('./evidence/lan-observer', () =>
+  service('LanDiscoveryObserver', { tick: 0, snapshot: [], diagnosticState: {}, dispose: 0 }),
+)
+vi.mock('./evidence/runtime-sampler', () => ({ startRuntimeSampler: () => () => {} }))
+vi.mock('./evidence/environment', () => ({ collectEnvironment: async () => ({}) }))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
 const account = (id: number) => ({ id, token: `token-${id}` })
-
-/** Each service as it is so far, with every member watched; `given` has what it was made with. */
-function watchedToolkit() {
-  const made: Record<string, any> = {}
-  const given: Record<string, any> = {}
-  const entries = Object.entries(diagnosticToolkit).map(([name, real]: [string, any]) => {
-    if (!name.startsWith('create')) return [name, vi.fn(real)]
-    const key = name.slice('create'.length)
-    const create = (deps: unknown) => {
-      given[key] = deps
-      const members = Object.entries(real(deps)).map(([member, run]) => [member, vi.fn(run as never)])
-      return (made[key] = Object.fromEntries(members))
-    }
-    return [name, create]
-  })
-  return { toolkit: Object.fromEntries(entries) as DiagnosticToolkit, made, given }
-}
 
 function start(accounts = [account(1), account(2)]) {
   const now = {
@@ -42,7 +70,6 @@ function start(accounts = [account(1), account(2)]) {
   const lifecycle = new EventEmitter()
   const fetch = vi.fn(async (_url: string) => Response.json({ game: 'isles' }))
   const onGameTrace = vi.fn()
-  const { toolkit, made, given } = watchedToolkit()
   const client = {
     facts: { apiOrigin: 'https://api' },
     env: { VSL_DEV_HELPER_TOKEN: 'helper', VSL_DEV_HELPER_MANAGER_TOKEN: 'manager' },
@@ -63,7 +90,7 @@ function start(accounts = [account(1), account(2)]) {
     fetch,
     onGameTrace,
   }
-  const diagnostics = startDiagnostics(client as unknown as DiagnosedClient, toolkit)
+  const diagnostics = startDiagnostics(client as unknown as DiagnosedClient)
   async function show(state: Partial<OverlayState>) {
     now.state = { ...initialOverlayState, ...state }
     roomOverlay.emit('state', now.state)
@@ -74,9 +101,6 @@ function start(accounts = [account(1), account(2)]) {
     given.StewardRepairClient.action(kind, signal, 5)
   return {
     diagnostics,
-    toolkit,
-    made,
-    given,
     now,
     roomOverlay,
     lifecycle,
@@ -89,7 +113,7 @@ function start(accounts = [account(1), account(2)]) {
 }
 
 test('the first 32 accounts are tidied every minute, whatever fails, until the client quits', async () => {
-  const { diagnostics, made } = start(Array.from({ length: 40 }, (_, index) => account(index)))
+  const { diagnostics } = start(Array.from({ length: 40 }, (_, index) => account(index)))
   const { IncidentJournal: journal, FeedbackSpool: spool, LanDiscoveryObserver: observer } = made
   // The first has no usable id.
   expect(journal.prune).toHaveBeenCalledTimes(31)
@@ -102,7 +126,7 @@ test('the first 32 accounts are tidied every minute, whatever fails, until the c
 })
 
 test('the scope and the secrets follow the preferences', () => {
-  const { given, now, context } = start()
+  const { now, context } = start()
   now.token = 'token-2'
   expect(given.IncidentJournal()).toEqual({ directory: '/data/2', key: '2' })
   now.token = 'not saved'
@@ -111,7 +135,7 @@ test('the scope and the secrets follow the preferences', () => {
 })
 
 test('the journal hears of the helper’s repairs with their room, and not of every connect', async () => {
-  const { made, lifecycle, show } = start()
+  const { lifecycle, show } = start()
   await show({ roomId: '7' })
   for (const stage of ['connect', 'repair_started']) lifecycle.emit('event', { stage })
   expect(made.IncidentJournal.record.mock.calls).toEqual([
@@ -126,14 +150,14 @@ test.each([
   ['that another account asked for', { id: 'online-1', token: 'token-2' }, '7', 0],
   ['that nobody asked for', null, '7', 0],
 ])('the quality of a network %s', (_case, requester, room_id, observed) => {
-  const { diagnostics, made, roomOverlay } = start()
+  const { diagnostics, roomOverlay } = start()
   diagnostics.setOverlayRequester(requester)
   roomOverlay.emit('diagnostic-quality', { room_id })
   expect(made.QualityWindowCapture.observe).toHaveBeenCalledTimes(observed)
 })
 
 test('a room’s game is looked up once a minute, and anew for another room or sign-in', async () => {
-  const { given, now, fetch, show } = start()
+  const { now, fetch, show } = start()
   const { captureGame } = given.GameProcessWatcher
   await show({ roomId: '7' })
   await show({ roomId: '7' })
@@ -162,7 +186,7 @@ test.each([
     [{ room_id: '6', epoch: null }],
   ],
 ])('%s of a game', async (_case, roomId, data, queued) => {
-  const { made, onGameTrace, show } = start()
+  const { onGameTrace, show } = start()
   await show({ roomId: '7', epoch: 3 })
   const trace = { roomId, kind: 'game.exited', at: 'now', data }
   made.GameProcessWatcher.on.mock.calls[0][1](trace)
@@ -173,7 +197,7 @@ test.each([
 })
 
 test('the history of a room holds nothing of another', () => {
-  const { made, context } = start()
+  const { context } = start()
   made.DeepDiagnosticsRunner.snapshot.mockReturnValue([{ room_id: '7' }, { room_id: '8' }])
   made.LanDiscoveryObserver.diagnosticState.mockReturnValue({ room_id: '7' })
   made.GameProcessWatcher.diagnosticState.mockReturnValue({ room_id: '8' })
@@ -209,7 +233,7 @@ test('in a room the steward tests the way to another player', async () => {
 })
 
 test('outside a room the steward runs a network test, which ends with its job', async () => {
-  const { act, made } = start()
+  const { act } = start()
   const tests = made.NetworkTestRunner
   const running = { id: 'test', state: 'running', outcome: 'incomplete' }
   tests.start.mockReturnValue(running)

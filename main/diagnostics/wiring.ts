@@ -8,12 +8,26 @@ import type { createOverlays } from '../overlay'
 import { componentPath } from '../overlay/backends/components'
 import type { PreferencesStore } from '../preferences'
 import { createDiagnosticAccounts } from './accounts'
-import { onGameCrashTrace } from './game-crash'
-import { createRepairOnce } from './repair-once'
-import { createRoomGame } from './room-game'
-import type { DiagnosticContext, DiagnosticToolkit } from './services'
+import type { DiagnosticContext } from './context'
+import { collectEnvironment } from './evidence/environment'
+import { onGameCrashTrace } from './evidence/game-crash'
+import { createGameProcessWatcher } from './evidence/game-watcher'
+import { createLanDiscoveryObserver } from './evidence/lan-observer'
+import { createRoomGame } from './evidence/room-game'
+import { startRuntimeSampler } from './evidence/runtime-sampler'
+import { createIncidentJournal } from './records/incident-journal'
+import { createRepairReceiptStore } from './records/repair-receipts'
+import { createAutoDiagnosticsReporter } from './reports/automatic-reporter'
+import { createFeedbackSpool } from './reports/feedback-spool'
+import { createQualityWindowCapture } from './reports/quality-window'
+import { uploadDiagnosticReport } from './reports/upload'
+import { createDeepDiagnosticsRunner } from './runs/deep-diagnostics'
+import { createNetworkTestRunner } from './runs/network-test'
+import { createRepairOnce } from './runs/repair-once'
 import { createSnapshots } from './snapshots'
-import { createStewardAction } from './steward-action'
+import { createStewardAction } from './steward/action'
+import { collectStewardContext } from './steward/context'
+import { createStewardRepairClient } from './steward/repair-client'
 
 const MAINTENANCE_MS = 60_000
 const LAN_TICK_MS = 5_000
@@ -46,7 +60,7 @@ export interface DiagnosedClient {
 export type Diagnostics = ReturnType<typeof startDiagnostics>
 
 /** Makes each diagnostics service once, feeds it what happens in the client, and keeps its files tidy. */
-export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToolkit) {
+export function startDiagnostics(client: DiagnosedClient) {
   const { facts, env, preferences, helperManager: helper } = client
   const { roomOverlay, networkTestOverlay } = client.overlays
   const { currentOnlineSession, signedInSession: session } = client.identity
@@ -55,7 +69,7 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
   const scoped = { scope: accounts.currentAccountScope, isSavedAccount: accounts.isSavedAccount, context }
   const secrets = () => [...preferences.accountTokens(), env.VSL_DEV_HELPER_TOKEN ?? '']
   const environment = (signal: AbortSignal, options?: { relatedSoftware?: boolean; targets?: string[] }) =>
-    toolkit.collectEnvironment(signal, origin, client.resolveProxy, options)
+    collectEnvironment(signal, origin, client.resolveProxy, options)
   /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
   let overlayRequester: OnlineSession | null = null
 
@@ -79,21 +93,21 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
     }
   }
 
-  const deepDiagnostics = toolkit.createDeepDiagnosticsRunner({
+  const deepDiagnostics = createDeepDiagnosticsRunner({
     origin,
     session,
     room: roomOverlay.current,
     helper: helper.deepDiagnostics,
     secrets,
   })
-  const journal = toolkit.createIncidentJournal(scoped.scope)
-  const receipts = toolkit.createRepairReceiptStore({
+  const journal = createIncidentJournal(scoped.scope)
+  const receipts = createRepairReceiptStore({
     ...scoped,
     connection: () => ({ connected: helper.available(), build: helper.helperBuild() }),
     probe: helper.probeService,
     variant: 'offline',
   })
-  const networkTests = toolkit.createNetworkTestRunner({
+  const networkTests = createNetworkTestRunner({
     origin,
     session,
     occupied: () => Boolean(client.trayRoomId() || roomOverlay.current().roomId) || client.isQuitting(),
@@ -106,9 +120,9 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
     packets: (peerIp, signal) => helper.deepDiagnostics(peerIp, false, signal),
     diagnostics: context,
   })
-  const spool = toolkit.createFeedbackSpool(scoped)
-  const reporter = toolkit.createAutoDiagnosticsReporter({ context, journal, spool })
-  const qualityCapture = toolkit.createQualityWindowCapture({
+  const spool = createFeedbackSpool(scoped)
+  const reporter = createAutoDiagnosticsReporter({ context, journal, spool })
+  const qualityCapture = createQualityWindowCapture({
     spool,
     context,
     history: roomOverlay.diagnosticHistory,
@@ -121,14 +135,14 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
       return { account, session: online.id, token: online.token, room, epoch, core }
     },
   })
-  const stopSampler = toolkit.startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics)
+  const stopSampler = startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics)
   const repairs = createRepairOnce({
     runHelperRepair: client.runHelperRepair,
     receipts,
     isNetworkTestBusy: () => networkTests.busy(),
   })
   const inspectSnapshot = (signal: AbortSignal) => snapshots.inspectSnapshot(signal)
-  const stewardRepair = toolkit.createStewardRepairClient({
+  const stewardRepair = createStewardRepairClient({
     origin,
     session,
     deviceId: () => preferences.getPreferences().deviceId,
@@ -140,7 +154,7 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
       const program = componentPath(folder, client.platform, 'vostrala-helper')
       return { helper: program, approvalHelper: client.hasSystemInstall ? program : null }
     },
-    collect: (signal) => toolkit.collectStewardContext(signal, () => inspectSnapshot(signal)),
+    collect: (signal) => collectStewardContext(signal, () => inspectSnapshot(signal)),
     repairCommand: helper.repairCommand,
     action: createStewardAction({ roomOverlay, networkTests, repairs, inspectSnapshot }),
   })
@@ -152,14 +166,14 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
     gameOwnerKey: accounts.gameOwnerKey,
     games: client.games,
   })
-  const watcher = toolkit.createGameProcessWatcher({
+  const watcher = createGameProcessWatcher({
     games: client.games,
     owner: accounts.gameOwnerKey,
     captureGame: roomGame.captureGame,
     observe: (params) => helper.gameCrash('GameCrashWatch', params),
     evidence: (params) => helper.gameCrash('GameCrashCollect', params),
   })
-  const observer = toolkit.createLanDiscoveryObserver({
+  const observer = createLanDiscoveryObserver({
     session,
     room: roomOverlay.current,
     required: () => roomOverlay.diagnosticDiscoveryContext().required,
@@ -234,7 +248,7 @@ export function startDiagnostics(client: DiagnosedClient, toolkit: DiagnosticToo
     repairs,
     setOverlayRequester: (requester: OnlineSession | null) => void (overlayRequester = requester),
     uploadReport: (description: string, problem?: ProblemContext) =>
-      toolkit.uploadDiagnosticReport(description, context(), problem),
+      uploadDiagnosticReport(description, context(), problem),
 
     stop() {
       for (const timer of timers) clearInterval(timer)

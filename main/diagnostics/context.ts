@@ -1,0 +1,54 @@
+import type { OnlineSession } from '../../bridge'
+import type { HelperManager } from '../helper'
+import type { OverlayHistorySnapshot, RoomNetwork } from '../overlay'
+import type { BuildInfo } from '../runtime/build-info'
+import type { GameWatchState } from './evidence/game-watcher'
+import type { LanObservationSchedule } from './evidence/lan-observer'
+
+export type Fields = Record<string, unknown>
+
+/** Where the signed-in account's evidence is kept, and the account's id as text. */
+export interface AccountScope {
+  directory: string
+  key: string
+}
+
+/** A record that belongs to a room, or to none. */
+export interface RoomRecord {
+  room_id?: string | null
+}
+
+export interface NetworkHistory extends OverlayHistorySnapshot {
+  deep_diagnostics: RoomRecord[]
+  lan_observations: RoomRecord[]
+  lan_observation_schedule?: LanObservationSchedule
+  game_process_watch?: GameWatchState
+  network_test: Fields | null
+}
+
+/** Made anew for each use, so that it holds the tokens and the channel of that moment. */
+export interface DiagnosticContext {
+  version: string
+  build: BuildInfo
+  /** Where the helper and the net core lie. */
+  resourceDir: string
+  clientResourceDir: string
+  appArchive: string
+  channel: string
+  session: () => OnlineSession | null
+  /** What no report may carry. */
+  secrets: string[]
+  helper: HelperManager['diagnosticSnapshot']
+  relayEndpoints: RoomNetwork['diagnosticRelayEndpoints']
+  networkHistory(roomId?: string): NetworkHistory
+  persistentHistory(): Promise<Fields>
+  environment(signal: AbortSignal, options?: { relatedSoftware?: boolean }): Promise<Fields>
+  apiOrigin: string
+}
+
+/** What the stores that keep files in each account's folder are made with. */
+export interface AccountStoreDeps {
+  scope: () => AccountScope | null
+  isSavedAccount: (key: string) => boolean
+  context: () => DiagnosticContext
+}
