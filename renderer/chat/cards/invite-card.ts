@@ -44,7 +44,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
   const resolved = useResource(
     'invite-room-code',
     () => [codeToResolve.value],
-    ({ signal }) => api.resolveRoomCode(codeToResolve.value, signal),
+    ({ signal, params: [code] }) => api.resolveRoomCode(code, signal),
     () => 0,
     () => seen.value && codeToResolve.value !== '',
     { staleTime: Infinity, refetchOnReconnect: false },

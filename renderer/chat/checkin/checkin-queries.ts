@@ -7,7 +7,7 @@ export const useCheckinStatus = (clubId: () => number, enabled: () => boolean) =
     useResource(
       'club-checkin',
       () => [clubId()],
-      () => api.getCheckinStatus(clubId()),
+      ({ params: [id] }) => api.getCheckinStatus(id),
       () => null,
       enabled,
     ),

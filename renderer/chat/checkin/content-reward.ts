@@ -20,7 +20,7 @@ export function useContentReward(props: {
     useResource(
       'club-checkin',
       () => ['reward', props.clubId, props.rewardId],
-      () => api.getContentReward(props.clubId, props.rewardId),
+      ({ params: [, clubId, rewardId] }) => api.getContentReward(clubId, rewardId),
       () => null,
       enabled,
     ),

@@ -19,13 +19,13 @@ function useCard(userId: () => number) {
   const card = useResource(
     'player-card',
     () => [userId()],
-    () => api.getPlayer(userId()),
+    ({ params: [id] }) => api.getPlayer(id),
     () => null,
   )
   const ratings = useResource(
     'player-card',
     () => [userId(), 'ratings'],
-    () => api.getPlayerRatings(userId()),
+    ({ params: [id] }) => api.getPlayerRatings(id),
     () => null,
     showRatings,
   )

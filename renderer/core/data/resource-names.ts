@@ -80,3 +80,5 @@ export type AccountKey = ['account', number, string, ...ResourceParam[]]
 export function accountKey(name: ResourceName, params: readonly ResourceParam[] = []): AccountKey {
   return ['account', accountEpoch.value, name, ...params]
 }
+
+export const paramsOf = ([, , , ...params]: AccountKey): ResourceParam[] => params

@@ -18,7 +18,7 @@ import {
   type Resource,
   type ResourceName,
 } from '.'
-import type { ResourceQuery } from './use-resource'
+import type { ResourceParam } from './resource-names'
 
 const apps: App[] = []
 
@@ -28,7 +28,7 @@ function signIn(id: number) {
 
 /** Shows a resource on screen; `shown` 0 takes the view away, another number puts a new one in its place. */
 function show<T>(
-  query: ResourceQuery<T>,
+  query: (context: { signal: AbortSignal; params: readonly ResourceParam[] }) => Promise<T>,
   { name = 'clubs' as ResourceName, params = () => [] as (string | number)[], options = {} } = {},
 ) {
   const shown = ref(1)
@@ -82,6 +82,18 @@ test.each([
   expect(query).toHaveBeenCalledTimes(times)
   expect(view.current.errorText.value).toBe(error.message)
   expect(view.current.loading.value).toBe(false)
+})
+
+test('two views share an entry, and a refresh after one has moved on keeps them apart', async () => {
+  const ids = [ref(1), ref(1)]
+  const [staying, leaving] = ids.map((id) =>
+    show(async ({ params: [asked] }) => `club ${asked}`, { params: () => [id.value] }),
+  )
+  await settle()
+  ids[1]!.value = 2
+  await settle()
+  await refreshResources(['clubs'])
+  expect([staying, leaving].map((view) => view!.current.data.value)).toEqual(['club 1', 'club 2'])
 })
 
 test('the server decides when it is asked again', async () => {

@@ -12,11 +12,18 @@ import {
 import { accountEpoch } from './account-epoch'
 import { useAccount } from './account-store'
 import { queryCache } from './cache'
-import { accountKey, type ResourceName, type ResourceParam } from './resource-names'
+import {
+  accountKey,
+  paramsOf,
+  type AccountKey,
+  type ResourceName,
+  type ResourceParam,
+} from './resource-names'
 import { retryAtOf, retryDelay } from './retry-rules'
 
 export type ResourceQuery<T> = (context: { signal: AbortSignal }) => Promise<T>
-type Params = readonly ResourceParam[]
+// The empty tuple makes the compiler read a caller's list as a tuple.
+type Params = readonly ResourceParam[] | []
 type ResourceOptions<T> = Partial<
   Omit<UseQueryOptions<T>, 'key' | 'query' | 'enabled' | 'placeholderData' | 'initialData'>
 >
@@ -33,11 +40,15 @@ export interface Resource<T, F = T> extends Omit<UseQueryReturn<T>, 'data'> {
 /** Lists that keep the previous page or filter on screen while the next one loads. */
 const keepsPrevious: readonly ResourceName[] = ['rooms', 'leaderboard', 'help-search']
 
-/** Server data of the signed-in account, loaded and kept fresh while the calling view lives. */
-export function useResource<T, F = T>(
+/**
+ * Server data of the signed-in account, loaded and kept fresh while the calling view lives. Where `params` can change,
+ * the query takes them from its context: another view that shows the same entry may refresh it by this query when
+ * this view has moved on.
+ */
+export function useResource<T, F = T, P extends Params = Params>(
   name: ResourceName,
-  params: MaybeRefOrGetter<Params>,
-  query: ResourceQuery<T>,
+  params: MaybeRefOrGetter<P>,
+  query: (context: { signal: AbortSignal; params: P }) => Promise<T>,
   fallback: () => F,
   enabled: MaybeRefOrGetter<boolean> = true,
   options: ResourceOptions<T> = {},
@@ -49,10 +60,10 @@ export function useResource<T, F = T>(
     retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },
     ...options,
     key: () => accountKey(name, toValue(params)),
-    query: async ({ signal }) => {
+    query: async ({ signal, entry }) => {
       retryAt = 0
       try {
-        return await query({ signal })
+        return await query({ signal, params: paramsOf(entry.key as AccountKey) as unknown as P })
       } catch (error) {
         retryAt = retryAtOf(error)
         throw error

@@ -13,7 +13,7 @@ export function useTicketPages<T extends Page<unknown>>(
   const { data, loading, isLoading, errorText, refetch } = useResource(
     name,
     () => [page.value],
-    () => fetchPage({ page: page.value, page_size: PAGE_SIZE }),
+    ({ params: [shown] }) => fetchPage({ page: shown, page_size: PAGE_SIZE }),
     () => null,
   )
   /** Outlives the page that told it, so that the pager stays while the next one loads or fails. */

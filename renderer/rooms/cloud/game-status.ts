@@ -32,10 +32,10 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
   // At once, before the query moves on to the new host's entry and fetches it.
   watch([roomId, hostId, hostStatus], ([now], [before]) => now === before && forget(), { flush: 'sync' })
 
-  const query = useResource<CloudGameStatus, null>(
+  const query = useResource(
     'cloud-game-status',
     () => [roomId(), hostId(), hostStatus()],
-    () => api.getRoomCloudGameStatus(roomId()),
+    ({ params: [id] }): Promise<CloudGameStatus> => api.getRoomCloudGameStatus(id),
     () => null,
     enabled,
     { staleTime: STALE_MS },

@@ -29,7 +29,7 @@ export function useClubRoomAccess(clubId: () => number | null | undefined) {
   const events = useResource(
     'room-events',
     () => [id.value],
-    () => listClubRoomEvents(id.value),
+    ({ params: [clubId] }) => listClubRoomEvents(clubId),
     (): ClubRoomEvent[] => [],
     enabled,
   )

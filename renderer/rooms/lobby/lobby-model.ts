@@ -96,7 +96,7 @@ export function useLobbyModel() {
   const tags = useResource(
     'game-tags',
     () => [game.value],
-    () => api.getGameTags(game.value),
+    ({ params: [code] }) => api.getGameTags(code),
     () => ({ items: [], maxPerRoom: 0 }),
     () => game.value !== 'all',
   )

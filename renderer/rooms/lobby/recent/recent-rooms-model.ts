@@ -26,8 +26,8 @@ export function useRecentRoomsModel() {
     useResource(
       'rooms',
       () => ['recent', page.value],
-      ({ signal }) =>
-        api.playerRoomListRecentRooms({ page: page.value, page_size: `${PAGE_SIZE}` }, { signal }),
+      ({ signal, params: [, shown] }) =>
+        api.playerRoomListRecentRooms({ page: shown, page_size: `${PAGE_SIZE}` }, { signal }),
       (): RecentRoomsPage => ({ items: [], total: 0, page: page.value, page_size: PAGE_SIZE }),
       true,
       // The user comes here from the room that they have just left, and it must be in the list.
