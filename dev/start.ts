@@ -15,6 +15,7 @@ import { takeLock } from './shell/lock'
 const usage = `npm start -- [options] [link] [-- switches for the client]
   --shell=real|stand-in    the desktop shell's binary, or Node.js with Chromium; the binary where there is one
   --headless               no windows on the screen
+  --platform=win32|darwin  the client takes this machine for one of that system (stand-in only)
   --debug-port=<port>      where other programs can look into the pages
   --user-data-dir=<folder> where the client keeps its data; a folder in .dev when left out`
 
@@ -23,6 +24,7 @@ const { values: options, positionals } = parseArgs({
   options: {
     watch: { type: 'boolean', default: false },
     shell: { type: 'string' },
+    platform: { type: 'string' },
     headless: { type: 'boolean', default: !hasDisplay() },
     'debug-port': { type: 'string', default: '0' },
     'user-data-dir': { type: 'string' },
@@ -50,7 +52,7 @@ function isBuilt() {
 }
 
 function findBinary() {
-  if (options.shell === 'stand-in' || options.headless) return null
+  if (options.shell === 'stand-in' || options.headless || options.platform) return null
   return installedBinary() ?? fetchBinary()
 }
 
@@ -81,6 +83,8 @@ async function servePages({ port }: Platform) {
 
 async function main() {
   if (options.help) return console.log(usage)
+  if (options.platform && !['win32', 'darwin'].includes(options.platform))
+    throw new Error('--platform is win32 or darwin')
   const binary = findBinary()
   if (options.shell === 'real' && !binary)
     throw new Error('The desktop shell is not there, or has no display to show on')
@@ -110,6 +114,7 @@ async function main() {
     env: { ...helper.env, ...(pages && { VSL_RENDERER_URL: pages.url }) },
     hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
     headless: options.headless,
+    platform: options.platform as NodeJS.Platform | undefined,
     debugPort: Number(options['debug-port']),
     isWatched: false,
     output: 'inherit',
