@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import path from 'node:path'
 import * as electron from 'electron'
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
-import type { RepairResult } from '../../bridge'
+import { initialOverlayState, type RepairResult } from '../../bridge'
 import { IpcChannels, NotificationCardChannels, VoiceWidgetChannels } from '../../bridge/channels'
 import * as receipts from '../diagnostics/records/repair-receipts'
 import { registryWithPages } from '../ipc/pages.fixture'
@@ -107,10 +107,16 @@ test('a room network, a repair, a network test and deep diagnostics keep out of 
   const want = vi.spyOn(services.overlays.roomOverlay, 'want')
 
   const isTesting = vi.spyOn(diagnostics.networkTests, 'busy').mockReturnValue(true)
+  // The report of a test that is over still uploads: no room waits for that.
+  want.mockReturnValueOnce(initialOverlayState)
+  expect(await call('overlay:want', room)).toEqual({ reply: initialOverlayState })
+  want.mockClear()
+  const holdsNetwork = vi.spyOn(diagnostics.networkTests, 'holdsNetwork').mockReturnValue(true)
   expect(await call('overlay:want', room)).toBe('请先结束联网测试，再进入房间')
   expect(await call('overlay:repair-helper', 'room')).toBe('请等待联网测试完成')
   expect(await call('app:deep-start', {})).toBe('请等待联网测试完成')
   isTesting.mockRestore()
+  holdsNetwork.mockRestore()
 
   const isDiagnosing = vi.spyOn(diagnostics.deepDiagnostics, 'busy').mockReturnValue(true)
   expect(await call('app:network-test-start')).toBe('请先停止深度诊断')
@@ -154,7 +160,7 @@ test('what a page started ends with it: a network test with its document, the ot
 
 test('a repair is written on its receipt and told to the page that asked alone', async () => {
   const receipt = { progress: vi.fn(), finish: vi.fn() }
-  const begin = vi.fn(() => receipt)
+  const begin = vi.fn(async () => receipt)
   const { createRepairReceiptStore } = receipts
   vi.spyOn(receipts, 'createRepairReceiptStore').mockImplementation((deps) => ({
     ...createRepairReceiptStore(deps),

@@ -70,6 +70,8 @@ function createResourceDir(machine: ClientMachine, edition: Edition): () => stri
   return () => folder
 }
 
+export type HelperService = ReturnType<typeof createHelperService>
+
 /** The helper's side of the client for the machine that it runs on. One for the whole run. */
 export function createHelperService(machine: ClientMachine) {
   const { kind, platform, arch, env, version, apiOrigin } = machine
@@ -137,6 +139,7 @@ export function createHelperService(machine: ClientMachine) {
     lifecycle,
     resourceDir,
     logPaths,
+    variant: edition.variant,
     traces,
     probes: createOptionalProbes(run),
     macEvidence,

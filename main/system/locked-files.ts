@@ -36,14 +36,21 @@ export const readTextSync = (file: string, patience = BRIEF): string =>
 export const renameOverSync = (from: string, to: string, patience = BRIEF): void =>
   retrySync(() => renameSync(from, to), patience)
 
-export async function renameOver(from: string, to: string): Promise<void> {
-  for (const pause of PATIENT) {
+/** The same for work that stops nothing while it waits. */
+export async function retryLocked<Result>(
+  action: () => Promise<Result>,
+  patience: Patience,
+): Promise<Result> {
+  for (const pause of patience) {
     try {
-      return await rename(from, to)
+      return await action()
     } catch (error) {
       if (!isLocked(error)) throw error
     }
     await new Promise((resolve) => setTimeout(resolve, pause))
   }
-  return rename(from, to)
+  return action()
 }
+
+export const renameOver = (from: string, to: string): Promise<void> =>
+  retryLocked(() => rename(from, to), PATIENT)

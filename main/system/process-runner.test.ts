@@ -14,6 +14,12 @@ test.each<[string, string, Partial<RunOptions>, object]>([
     {},
     { error: { code: 3 }, stderr: 'no\n' },
   ],
+  [
+    'writes in an old code page',
+    `process.stdout.write(Buffer.from([0xc4, 0xe3]))`,
+    { encoding: 'latin1' },
+    { stdout: '\xc4\xe3' },
+  ],
   ['never ends', 'setTimeout(() => {}, 60_000)', { timeout: 10 }, { error: { killed: true } }],
   [
     'says too much',

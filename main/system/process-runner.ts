@@ -5,6 +5,8 @@ export interface RunOptions {
   timeout: number
   /** Bytes of output after which it is killed. */
   maxBuffer?: number
+  /** `latin1` keeps every byte of the tools that write in the system's own code page. */
+  encoding?: 'utf8' | 'latin1'
   signal?: AbortSignal
   /** Replaces the client's own environment. */
   env?: NodeJS.ProcessEnv
@@ -35,7 +37,7 @@ export const runProcess: ProcessRunner = (file, args, { onSpawn, ...options }) =
       const child = execFile(
         file,
         args,
-        { ...options, encoding: 'utf8', windowsHide: true },
+        { encoding: 'utf8', ...options, windowsHide: true },
         (error, stdout, stderr) => resolve({ error, stdout, stderr }),
       )
       // Nothing is ever sent, and some of Windows' tools don't end before their input does.

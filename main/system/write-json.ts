@@ -12,7 +12,7 @@ const lastWrites = new Map<string, Promise<void>>()
 const discard = (file: string) => rm(file, { force: true }).catch(() => {})
 
 /** Of the whole folder: the file that a killed client was writing may never be written again. */
-async function removeLeftovers(folder: string) {
+export async function removeLeftovers(folder: string) {
   for (const name of await readdir(folder).catch(() => [])) {
     const id = TEMPORARY_ID.exec(name)?.[1]
     if (id && !runningIds.has(id)) await discard(path.join(folder, name))
@@ -42,8 +42,7 @@ async function replaceFile(file: string, text: string) {
 }
 
 /** A reader sees the old file or the new one, whatever happens to this process in between. The folder must exist. */
-export async function writeJsonAtomic(file: string, value: unknown): Promise<void> {
-  const text = JSON.stringify(value)
+export async function writeTextAtomic(file: string, text: string): Promise<void> {
   const write = () => replaceFile(file, text)
   // In turn: a write that waits for a lock would otherwise land on top of a later one.
   const own = lastWrites.get(file)?.then(write, write) ?? write()
@@ -54,6 +53,9 @@ export async function writeJsonAtomic(file: string, value: unknown): Promise<voi
     if (lastWrites.get(file) === own) lastWrites.delete(file)
   }
 }
+
+export const writeJsonAtomic = async (file: string, value: unknown): Promise<void> =>
+  writeTextAtomic(file, JSON.stringify(value))
 
 /** The same for text that must be on the disk before the next line runs. Makes the folder where it is missing. */
 export function writeFileAtomicSync(file: string, text: string, patience?: Patience): void {

@@ -1,13 +1,208 @@
+import { randomUUID } from 'node:crypto'
+import { withinLimit } from '../../system/time-limit'
 import type { AccountScope, Fields } from '../context'
+import { openAccountFolder, type AccountFolder } from './account-folder'
+import {
+  historyBeforeFailure,
+  incidentFileText,
+  journalEventFields,
+  lastEvents,
+  MAX_BYTES,
+  MAX_INCIDENTS,
+  readErrorClass,
+  readIncidents,
+  readReportId,
+  readRoomId,
+  removeIncidentFile,
+  RETENTION_MS,
+  writeIncidentFile,
+  type DiagnosticIncident,
+  type JournalEvent,
+  type StoredIncidents,
+} from './incident-file'
+import { createFlushable, createOperationQueue } from './operation-queue'
 
-export interface IncidentJournal {
-  record(kind: string, fields: Fields): void
-  snapshot(): Promise<Fields>
-  prune(directory: string): Promise<void>
+/** Failures come in bursts; the last places in the queue are kept for what happens once. */
+const MAX_QUEUED_FOR_FAILURES = 16
+const MAX_QUEUED = 64
+const SNAPSHOT_LIMIT_MS = 1500
+
+export type IncidentKind = 'failure' | 'recovered' | 'uploaded' | 'repair'
+
+interface Entry {
+  kind: IncidentKind
+  at: string
+  room: string | null
+  errorClass: string
+  event: JournalEvent
+  history: JournalEvent[]
+  /** How many equal failures came before this one was written. */
+  count: number
+  /** Of an upload. */
+  incidentId: unknown
+  reportId: string | undefined
+  isRecovery: boolean
 }
 
-export function createIncidentJournal(_scope: () => AccountScope | null): IncidentJournal {
-  return { record: () => {}, snapshot: async () => ({ status: 'unavailable' }), prune: async () => {} }
+export type IncidentJournal = ReturnType<typeof createIncidentJournal>
+
+const journals = createFlushable()
+export const flushIncidentJournals = journals.flush
+
+function findIncident(incidents: DiagnosticIncident[], { kind, room, incidentId }: Entry) {
+  return incidents.findLast((incident) => {
+    const isMeant =
+      kind === 'uploaded'
+        ? incidentId === undefined || incident.id === incidentId
+        : incident.status === 'open'
+    return isMeant && (room === null || incident.room_id === room)
+  })
 }
 
-export async function flushIncidentJournals() {}
+const openIncident = ({ at, room }: Entry): DiagnosticIncident => ({
+  id: randomUUID(),
+  first_at: at,
+  last_at: at,
+  room_id: room,
+  error_class: '',
+  status: 'open',
+  failure_count: 0,
+  events: [],
+  first_failure: [],
+})
+
+function addEvent(incident: DiagnosticIncident, { kind, at, event, count }: Entry) {
+  const last = incident.events.at(-1)
+  if (kind === 'failure' && last?.kind === 'failure' && last.error_class === event.error_class) {
+    last.first_at ??= last.at ?? null
+    last.at = at
+    last.count = Number(last.count ?? 1) + count
+    return
+  }
+  incident.events.push({ ...event, at, kind, ...(kind === 'failure' && { count }) })
+  incident.events = lastEvents(incident.events)
+}
+
+function addToIncident(incident: DiagnosticIncident, entry: Entry) {
+  incident.last_at = entry.at
+  if (entry.kind === 'failure') {
+    incident.failure_count += entry.count
+    incident.error_class = entry.errorClass
+    if (incident.first_failure.length === 0) incident.first_failure = entry.history
+  }
+  if (entry.kind === 'recovered') incident.status = 'recovered'
+  if (entry.kind === 'uploaded' && entry.reportId)
+    incident[entry.isRecovery ? 'recovery_report_id' : 'failure_report_id'] = entry.reportId
+  addEvent(incident, entry)
+}
+
+/**
+ * Each account's short memory of failed joins, of how they ended, and of the helper's repairs. It outlives the client,
+ * so that a failure can be told of later.
+ */
+export function createIncidentJournal(scope: () => AccountScope | null, now: () => number = Date.now) {
+  const queue = createOperationQueue()
+  const pendingFailures = new Map<string, { entry: Entry; written: Promise<string | null> }>()
+  let dropped = 0
+  journals.add(queue)
+
+  async function open(directory: string): Promise<StoredIncidents & { folder: AccountFolder }> {
+    const folder = await openAccountFolder(directory, 'unsafe diagnostic directory')
+    const stored = await readIncidents(folder, now())
+    if (stored.hasSurplus) {
+      if (stored.incidents.length === 0) await removeIncidentFile(folder)
+      else await writeIncidentFile(folder, incidentFileText(stored.incidents, dropped))
+    }
+    return { ...stored, folder }
+  }
+
+  async function write(directory: string, entry: Entry): Promise<string | null> {
+    const { folder, incidents } = await open(directory)
+    let incident = findIncident(incidents, entry)
+    if (!incident) {
+      if (entry.kind === 'recovered' || entry.kind === 'uploaded') return null
+      incident = openIncident(entry)
+      incidents.push(incident)
+    }
+    addToIncident(incident, entry)
+
+    let kept = incidents.slice(-MAX_INCIDENTS)
+    let text = incidentFileText(kept, dropped)
+    while (Buffer.byteLength(text) > MAX_BYTES && kept.length > 1) {
+      kept = kept.slice(1)
+      text = incidentFileText(kept, ++dropped)
+    }
+    if (Buffer.byteLength(text) > MAX_BYTES) return null
+    await writeIncidentFile(folder, text)
+    return incident.id
+  }
+
+  return {
+    /** Gives the incident's id; null when nothing was written. Never rejects. `history` is the network's. */
+    async record(kind: IncidentKind, fields: Fields, history?: unknown): Promise<string | null> {
+      const account = scope()
+      if (!account) return null
+      const room = readRoomId(fields.room_id)
+      const errorClass = readErrorClass(fields.error_class)
+      const key = `${account.key}:${room}:${errorClass}`
+      const pending = kind === 'failure' && pendingFailures.get(key)
+      if (pending) {
+        pending.entry.count++
+        return pending.written
+      }
+      if (queue.length() >= (kind === 'failure' ? MAX_QUEUED_FOR_FAILURES : MAX_QUEUED)) {
+        dropped++
+        return null
+      }
+      const entry: Entry = {
+        kind,
+        at: new Date(now()).toISOString(),
+        room,
+        errorClass,
+        event: journalEventFields(fields),
+        history: historyBeforeFailure(history),
+        count: 1,
+        incidentId: fields.incident_id,
+        reportId: readReportId(fields.report_id),
+        isRecovery: fields.recovery === true,
+      }
+      const written = queue
+        .run(() => {
+          if (kind === 'failure') pendingFailures.delete(key)
+          return write(account.directory, entry)
+        })
+        .catch(() => null)
+      if (kind === 'failure') pendingFailures.set(key, { entry, written })
+      return written
+    },
+
+    async snapshot(): Promise<Fields> {
+      const account = scope()
+      if (!account) return { status: 'unavailable' }
+      if (queue.length() >= MAX_QUEUED) return { status: 'unavailable', reason: 'journal_busy' }
+      const reading = queue
+        .run(() => open(account.directory))
+        .then(
+          ({ status, incidents }) => ({
+            status,
+            schema_version: 1,
+            retention_ms: RETENTION_MS,
+            max_incidents: MAX_INCIDENTS,
+            max_bytes: MAX_BYTES,
+            dropped,
+            incidents,
+          }),
+          () => ({ status: 'unavailable' }),
+        )
+      return withinLimit(SNAPSHOT_LIMIT_MS, reading, {
+        status: 'unavailable',
+        reason: 'journal_read_timeout',
+      })
+    },
+
+    /** Removes what has grown too old. */
+    async prune(directory: string): Promise<void> {
+      if (queue.length() < MAX_QUEUED) await queue.run(() => open(directory)).catch(() => {})
+    },
+  }
+}

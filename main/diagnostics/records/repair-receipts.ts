@@ -1,30 +1,267 @@
+import path from 'node:path'
 import type { RepairOrigin, RepairProgressEvent, RepairResult } from '../../../bridge'
-import type { HelperManager } from '../../helper'
-import type { AccountStoreDeps, Fields } from '../context'
+import type { AccountScope, AccountStoreDeps, Fields } from '../context'
+import { postDiagnosticReport, type Fetch } from '../post-report'
+import { reportOwner } from '../report-owner'
+import { openAccountFolder, type AccountFolder } from './account-folder'
+import { createFlushable, createOperationQueue } from './operation-queue'
+import {
+  addStep,
+  createReceipt,
+  finishRecord,
+  freezeReceipt,
+  readReceipt,
+  type RepairReceipt,
+} from './receipt'
+import { createRepairEvidence, type EvidenceSources } from './repair-evidence'
 
-export interface RepairReceiptStore {
-  begin(origin: RepairOrigin): {
-    progress(event: RepairProgressEvent): void
-    finish(result: RepairResult): void
+const MAX_BYTES = 262_144
+const MAX_RECEIPTS = 32
+const MAX_LISTED = 256
+const MAX_IN_SNAPSHOT = 8
+const RETENTION_MS = 604_800_000
+const UPLOAD_LIMIT_MS = 20_000
+/** After the first, the second, the third and every later attempt. */
+const RETRY_DELAYS = [60_000, 300_000, 900_000, 3_600_000]
+const TOO_MANY_REQUESTS = 429
+const REFUSED_DELAY = 3_600_000
+
+interface Deps extends AccountStoreDeps, EvidenceSources {
+  /** Which edition's service is repaired. */
+  variant: string
+  fetch: Fetch
+}
+
+/** One repair's receipt while the repair runs. */
+export interface RepairReceiptHandle {
+  progress(event: RepairProgressEvent): void
+  finish(result: RepairResult): void
+}
+
+export type RepairReceiptStore = ReturnType<typeof createRepairReceiptStore>
+
+const stores = createFlushable()
+export const flushRepairReceipts = stores.flush
+
+const NO_RECEIPT: RepairReceiptHandle = { progress: () => {}, finish: () => {} }
+
+async function openFolder(directory: string): Promise<AccountFolder> {
+  await openAccountFolder(directory, 'unsafe repair account cache')
+  return openAccountFolder(path.join(directory, 'repair-reports'), 'unsafe repair report directory')
+}
+
+/**
+ * Writes down every repair of the helper service and sends the platform a report of it. Both outlive the client: a
+ * repair that it didn't see the end of is reported after the next start.
+ */
+export function createRepairReceiptStore(deps: Deps) {
+  const { scope, isSavedAccount } = deps
+  const evidence = createRepairEvidence(deps)
+  const queue = createOperationQueue()
+  /** The repairs that run in this process, or whose results are still being gathered. */
+  const active = new Set<string>()
+  let isSending = false
+  stores.add(queue)
+
+  async function save({ directory, key }: AccountScope, file: RepairReceipt) {
+    const text = JSON.stringify(file)
+    if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('repair receipt exceeds limit')
+    await queue.run(async () => {
+      // Or the folder of an account that was removed meanwhile would come back.
+      if (isSavedAccount(key)) await (await openFolder(directory)).write(`${file.receipt.id}.json`, text)
+    })
   }
-  snapshot(): Promise<Fields>
-  prune(directory: string, key: string): Promise<void>
-  resume(): Promise<void>
-}
 
-interface Deps extends AccountStoreDeps {
-  connection: () => { connected: boolean; build: string | null }
-  probe: HelperManager['probeService']
-  variant: 'offline'
-}
+  /** Oldest first. Removes what is too old or too much; files that are no receipts stay as they are. */
+  const list = ({ directory, key }: AccountScope) =>
+    queue.run(async (): Promise<RepairReceipt[]> => {
+      if (!isSavedAccount(key)) return []
+      const folder = await openFolder(directory)
+      const remove = ({ receipt }: RepairReceipt) => folder.remove(`${receipt.id}.json`)
+      const names = (await folder.names()).filter((name) => /^[0-9a-f-]{36}\.json$/.test(name))
+      const receipts: RepairReceipt[] = []
+      for (const name of names.toSorted().slice(0, MAX_LISTED)) {
+        const text = await folder.read(name, MAX_BYTES).catch(() => null)
+        const file = text === null ? null : readReceipt(text, path.basename(name, '.json'))
+        if (!file) continue
+        const isFresh = Date.now() - Date.parse(file.receipt.started_at) <= RETENTION_MS
+        if (isFresh) receipts.push(file)
+        else await remove(file)
+      }
+      receipts.sort((a, b) => Date.parse(a.receipt.started_at) - Date.parse(b.receipt.started_at))
+      while (receipts.length > MAX_RECEIPTS) {
+        const idle = receipts.filter(({ receipt }) => !active.has(receipt.id))
+        const surplus = idle.find(({ delivery }) => delivery.report_id) ?? idle[0]
+        if (!surplus) break
+        await remove(surplus)
+        receipts.splice(receipts.indexOf(surplus), 1)
+      }
+      return receipts
+    })
 
-export function createRepairReceiptStore(_deps: Deps): RepairReceiptStore {
+  async function complete(account: AccountScope, file: RepairReceipt) {
+    const { receipt } = file
+    await save(account, file).catch(() => {})
+    const [after, native, log] = await Promise.all([
+      evidence.serviceSnapshot(),
+      evidence.nativeEvidence(receipt.operation_id),
+      evidence.launchdLog(receipt.started_at),
+    ])
+    Object.assign(receipt, { service_after: after, native_evidence: native, launchd_log: log })
+    await freezeReceipt(file)
+    await save(account, file)
+  }
+
+  /** For a repair whose end was not seen, or after which nobody could look at the service any more. */
+  async function completeLate(file: RepairReceipt) {
+    const { receipt } = file
+    if (receipt.outcome === 'running') {
+      receipt.outcome = 'interrupted'
+      receipt.finished_at = new Date().toISOString()
+      receipt.completion_observation = 'after_client_restart'
+    }
+    if (!file.payload_base64 && !receipt.service_after) {
+      receipt.completion_observation = 'after_client_restart'
+      receipt.service_after = await evidence.serviceSnapshot()
+      receipt.native_evidence = await evidence.nativeEvidence(receipt.operation_id)
+    }
+    await freezeReceipt(file)
+  }
+
+  async function uploadNext() {
+    const owner = reportOwner(deps)
+    if (!owner) return
+    const { account, session, isCurrent } = owner
+    const receipts = await list(account)
+    const isRefused = receipts.some(
+      ({ delivery }) => delivery.last_status === TOO_MANY_REQUESTS && delivery.next_at > Date.now(),
+    )
+    const next = receipts.find(
+      ({ receipt, delivery }) =>
+        !active.has(receipt.id) && !delivery.report_id && delivery.next_at <= Date.now(),
+    )
+    if (!next || isRefused || !isCurrent()) return
+
+    await completeLate(next)
+    const { receipt, delivery } = next
+    delivery.next_at = Date.now() + (RETRY_DELAYS[delivery.attempts] ?? RETRY_DELAYS.at(-1)!)
+    delivery.attempts++
+    // Before it is sent: a client that dies on the way must not send it again and again.
+    await save(account, next)
+    if (!isCurrent()) return
+    try {
+      const bytes = Buffer.from(next.payload_base64!, 'base64')
+      const { fetch } = deps
+      const { apiOrigin } = deps.context()
+      const answer = await postDiagnosticReport(bytes, {
+        apiOrigin,
+        session,
+        isCurrent,
+        limitMs: UPLOAD_LIMIT_MS,
+        fetch,
+      })
+      delivery.last_status = answer.status
+      if (answer.status === TOO_MANY_REQUESTS) delivery.next_at = Date.now() + REFUSED_DELAY
+      if (answer.ok && Object(answer.reply).id === receipt.id) {
+        delivery.report_id = receipt.id
+        delivery.uploaded_at = new Date().toISOString()
+      }
+    } finally {
+      await save(account, next)
+    }
+  }
+
+  /** Sends one receipt that is due. */
+  async function resume(): Promise<void> {
+    if (isSending) return
+    isSending = true
+    try {
+      await uploadNext()
+    } catch {
+      // What isn't confirmed is sent again when its time comes.
+    } finally {
+      isSending = false
+    }
+  }
+
+  function handle(account: AccountScope, file: RepairReceipt): RepairReceiptHandle {
+    const { receipt } = file
+    let isFinished = false
+    let isDirty = false
+    let isSaving = false
+
+    /** However fast the steps come, one save runs and one waits. */
+    async function checkpoint() {
+      isDirty = true
+      if (isSaving) return
+      isSaving = true
+      while (isDirty && active.has(receipt.id)) {
+        isDirty = false
+        await save(account, file).catch(() => {})
+      }
+      isSaving = false
+    }
+
+    return {
+      progress(event) {
+        if (!isFinished && addStep(receipt, event, Date.now())) void checkpoint()
+      },
+      finish(result) {
+        if (isFinished) return
+        isFinished = true
+        finishRecord(receipt, result, Date.now())
+        void complete(account, file)
+          .catch(() => {})
+          .finally(() => {
+            active.delete(receipt.id)
+            void resume()
+          })
+      },
+    }
+  }
+
   return {
-    begin: () => ({ progress: () => {}, finish: () => {} }),
-    snapshot: async () => ({ status: 'unavailable' }),
-    prune: async () => {},
-    resume: async () => {},
+    /** The repair waits for this: it looks at the service as it is before. Never rejects. */
+    async begin(source: RepairOrigin): Promise<RepairReceiptHandle> {
+      const account = scope()
+      if (!account) return NO_RECEIPT
+      try {
+        const file = createReceipt(source, deps.variant, deps.context(), Date.now())
+        file.receipt.service_before = await evidence.serviceSnapshot()
+        active.add(file.receipt.id)
+        void save(account, file)
+          .then(() => list(account))
+          .catch(() => {})
+        return handle(account, file)
+      } catch {
+        return NO_RECEIPT
+      }
+    },
+
+    async prune(directory: string, key: string): Promise<void> {
+      await list({ directory, key }).catch(() => {})
+    },
+
+    resume,
+
+    async snapshot(): Promise<Fields> {
+      const account = scope()
+      const receipts = account && (await list(account).catch(() => null))
+      if (!receipts) return { status: 'unavailable' }
+      if (scope()?.key !== account.key) return { status: 'unavailable', reason: 'account_changed' }
+      return {
+        status: 'present',
+        retention_ms: RETENTION_MS,
+        max_records: MAX_RECEIPTS,
+        receipts: receipts.slice(-MAX_IN_SNAPSHOT).map(({ receipt, delivery }) => ({
+          ...receipt,
+          delivery: {
+            attempts: delivery.attempts,
+            status: delivery.report_id ? 'uploaded' : 'pending',
+            report_id: delivery.report_id,
+          },
+        })),
+      }
+    },
   }
 }
-
-export async function flushRepairReceipts() {}

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { appendFile, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -48,6 +48,33 @@ test('writes down a run from before it starts to its end', async () => {
     { at: expect.any(String), phase: 'spawned', pid: 77, ...common },
     { at: expect.any(String), phase: 'finished', pid: 77, result: 'failed', error_code: 5, ...common },
   ])
+})
+
+test('gives back what was written down, and no line that somebody added', async () => {
+  const traces = createCommandTraces('win32', { LOCALAPPDATA: data })
+  const { signal } = new AbortController()
+  await expect(traces.readHelperCommandTraces(signal)).resolves.toMatchObject({ status: 'unavailable' })
+  const native = (name: string, more: object) =>
+    `${JSON.stringify({ operation_id: name.slice(0, -6), at: '2026-05-01T10:00:00.123456789Z', phase: 'native', command: 'version', pid: 77, stage: 'command', result: 'starting', ...more })}\n`
+  const answer: ProcessRunner = async () => {
+    const [name] = await readdir(folder)
+    const strangers = [{ command: 'format' }, { stage: 'C:/Users' }, { operation_id: 'x' }, { pid: -1 }]
+    const lines = [
+      'no JSON\n',
+      native(name!, { more: 'secret' }),
+      ...strangers.map((more) => native(name!, more)),
+    ]
+    await appendFile(path.join(folder, name!), lines.join(''))
+    return { error: null, stdout: '', stderr: '' }
+  }
+  await traces.spawnTracedHelperCommand('version', answer, 'helper.exe', ['version'], options)
+  await writeFile(path.join(folder, `9999999999999-${ATTEMPT}.jsonl`), ' '.repeat(8193))
+  const { commands } = (await traces.readHelperCommandTraces(signal))!
+  expect(commands).toMatchObject([
+    [{ phase: 'launch' }, { phase: 'native', stage: 'command' }, { phase: 'finished', result: 'ok' }],
+  ])
+  expect(JSON.stringify(commands)).not.toContain('secret')
+  await expect(createCommandTraces('darwin', {}).readHelperCommandTraces(signal)).resolves.toBeNull()
 })
 
 test('keeps the newest files, and writes through no link', async () => {

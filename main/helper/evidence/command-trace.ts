@@ -14,8 +14,14 @@ import {
 import path from 'node:path'
 import { errorCodeOf } from '../../system/error-code'
 import type { ProcessRunner, RunOptions, RunResult } from '../../system/process-runner'
-
-export type HelperCommand = 'service-status' | 'version' | 'network-evidence' | 'repair' | 'repair-command'
+import {
+  MAX_TRACE_BYTES,
+  readAttemptId,
+  readTraceFolder,
+  traceFiles,
+  type HelperCommand,
+  type HelperCommandTraces,
+} from './command-trace-records'
 
 export interface HelperCommandTrace {
   /** Tells the helper program under which id to add its own lines; null for commands that ask for elevation. */
@@ -24,11 +30,8 @@ export interface HelperCommandTrace {
   finished(error?: unknown): void
 }
 
-const MAX_BYTES = 8192
 const KEPT_FILES = 95
 const PRUNE_EVERY = 16
-const FILE_NAME = /^\d{13}-[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.jsonl$/
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 
 // Neither exists on Windows.
 const SAFE_OPEN = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
@@ -41,7 +44,7 @@ function append(file: string, record: object, flags: number) {
   try {
     const opened = fstatSync(descriptor)
     const same = !known || (known.isFile() && known.dev === opened.dev && known.ino === opened.ino)
-    if (!same || !opened.isFile() || opened.size + Buffer.byteLength(line) > MAX_BYTES) return
+    if (!same || !opened.isFile() || opened.size + Buffer.byteLength(line) > MAX_TRACE_BYTES) return
     writeSync(descriptor, line)
     fsyncSync(descriptor)
   } finally {
@@ -50,8 +53,7 @@ function append(file: string, record: object, flags: number) {
 }
 
 function prune(folder: string) {
-  const files = readdirSync(folder).filter((name) => FILE_NAME.test(name))
-  for (const name of files.toSorted().toReversed().slice(KEPT_FILES))
+  for (const name of traceFiles(readdirSync(folder)).slice(KEPT_FILES))
     rmSync(path.join(folder, name), { force: true })
 }
 
@@ -99,8 +101,7 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
       if (opened++ % PRUNE_EVERY === 0) prune(folder)
-      const attempt = attemptSource()
-      attemptId = attempt && UUID.test(attempt) ? attempt : null
+      attemptId = readAttemptId(attemptSource())
       write('launch', {}, constants.O_CREAT | constants.O_EXCL)
     } catch {
       return null
@@ -132,6 +133,10 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
     },
 
     openHelperCommandTrace,
+
+    /** Null where no traces are written. Rejects only when the signal aborts. */
+    readHelperCommandTraces: async (signal: AbortSignal): Promise<HelperCommandTraces | null> =>
+      folder ? readTraceFolder(folder, signal) : null,
 
     async spawnTracedHelperCommand(
       command: HelperCommand,

@@ -30,6 +30,11 @@ export interface LaunchdRecord {
 }
 
 export const BUNDLE_PROGRAM = 'Contents/Resources/vostrala-helper'
+
+/** Where the daemon's description lies inside the app. */
+export const daemonPlist = (resourceDir: string, { plistName }: DaemonIdentity): string =>
+  path.resolve(resourceDir, '..', 'Library', 'LaunchDaemons', plistName)
+
 const STATES = ['running', 'waiting', 'spawn scheduled', 'exited', 'not running']
 
 const whole = (text: string) => (/^\d+$/.test(text) ? Number(text) : undefined)
@@ -49,13 +54,13 @@ function readProperties(text: string) {
 }
 
 /** Only what can name neither the user nor a place on the disk leaves this function. */
-function readRecord(values: Map<string, string>, resourceDir: string, { appId, plistName }: DaemonIdentity) {
+function readRecord(values: Map<string, string>, resourceDir: string, identity: DaemonIdentity) {
   const read = <T>(key: string, reader: (text: string) => T) => {
     const text = values.get(key)
     return text === undefined ? undefined : reader(text)
   }
   const helper = path.resolve(resourceDir, 'vostrala-helper')
-  const plist = path.resolve(resourceDir, '..', 'Library', 'LaunchDaemons', plistName)
+  const plist = daemonPlist(resourceDir, identity)
   const state = values.get('state')
   const isKnown = state !== undefined && STATES.includes(state)
   const program = read('program', first(/^(\/.*)$/))
@@ -84,7 +89,7 @@ function readRecord(values: Map<string, string>, resourceDir: string, { appId, p
     program_identifier_mode: read('program identifier', (text) =>
       whole(first(/\(mode: (\d{1,3})\)$/)(text) ?? ''),
     ),
-    parent_bundle_matches: read('parent bundle identifier', (text) => text === appId),
+    parent_bundle_matches: read('parent bundle identifier', (text) => text === identity.appId),
     parent_bundle_version: read('parent bundle version', first(/^([\w.+-]{1,32})$/)),
     btm_uuid_digest: read('BTM uuid', (text) =>
       /^[0-9a-f-]{36}$/i.test(text)

@@ -1,3 +1,6 @@
+import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import path from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { RunResult } from '../../system/process-runner'
 import { daemonIdentity } from './launchd'
@@ -97,4 +100,59 @@ test('samples the daemon before it is unregistered, but not with every attempt',
   expect(ids).toEqual(Array.from({ length: 16 }, (_, sample) => `sample ${sample}`))
   vi.advanceTimersByTime(30 * 60_000 + 1)
   expect(evidence.preUnregisterSamples()).toEqual([])
+})
+
+test.skipIf(process.platform === 'win32')('a deep look finds what is wrong with the app itself', async () => {
+  const contents = await realpath(await mkdtemp(path.join(tmpdir(), 'vostrala-app-')))
+  const resources = path.join(contents, 'Resources')
+  const helper = path.join(resources, 'vostrala-helper')
+  await mkdir(resources)
+  await writeFile(helper, '')
+  const printed = (stdout: string, stderr = ''): RunResult => ({ error: null, stdout, stderr })
+  const signature = 'Identifier=com.vostrala.client\nSignature size=9000\nTeamIdentifier=ABCDE12345\n'
+  const plist = { Label: 'com.vostrala.client.helper', BundleProgram: 'elsewhere', KeepAlive: true }
+  let pid = 42
+  let check = printed('')
+  const evidence = createMacEvidence({
+    platform: 'darwin',
+    resourceDir: () => resources,
+    identity: daemonIdentity('com.vostrala.client'),
+    socket: '/nowhere/helper.sock',
+    daemonStatus: () => 1,
+    async run(file, args) {
+      if (file.endsWith('launchctl'))
+        return printed(`system/com.vostrala.client.helper = {\n\tstate = running\n\tpid = 42\n}`)
+      if (file.endsWith('ps')) return printed(`   ${pid} Fri May  1 10:00:00 2026     ${helper}\n`)
+      if (file.endsWith('plutil')) return printed(JSON.stringify(plist))
+      if (file.endsWith('codesign')) return args[0] === '--verify' ? check : printed('', signature)
+      return printed('')
+    },
+  })
+  const look = () => evidence.macDeepSnapshot(new AbortController().signal)
+  expect(await look()).toMatchObject({
+    status: 'present',
+    process: { started_at: 'Fri May 1 10:00:00 2026', executable_matches_bundle: true },
+    launchd_log: { matched: 0 },
+    bundle: {
+      app_layout_valid: false,
+      canonical_path_matches: true,
+      plist: { label_matches: true, bundle_program_matches: false, keep_alive: true, run_at_load: false },
+      app_signature: {
+        verification: { result: 'valid' },
+        identity: { team_id: 'ABCDE12345', signature_kind: 'cms' },
+      },
+    },
+    boundaries: [],
+  })
+  pid = 43
+  expect(await look()).toMatchObject({ status: 'partial', process: { status: 'decode_failed' } })
+  pid = 42
+  const stderr = 'x: a sealed resource is missing or invalid (CSSMERR_TP_NOT_TRUSTED)'
+  check = { error: { message: '', code: 1 }, stdout: '', stderr }
+  const reason = { reason: 'resource_invalid', technical_codes: ['CSSMERR_TP_NOT_TRUSTED'] }
+  expect(await look()).toMatchObject({
+    status: 'partial',
+    bundle: { helper_signature: { verification: reason } },
+  })
+  await rm(contents, { recursive: true })
 })

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { lstat } from 'node:fs/promises'
 import { uptime } from 'node:os'
-import { errorCodeOf } from '../../system/error-code'
 import type { ProcessRunner } from '../../system/process-runner'
+import { statEvidence, type Evidence } from './file-evidence'
 import { launchdPrint, type DaemonIdentity, type LaunchdRecord } from './launchd'
-import { toolEvidence } from './mac-tool'
+import { macDeepSnapshot } from './mac-deep-snapshot'
+import { launchdUnifiedLog } from './unified-log'
 
 const STATES = ['not_registered', 'enabled', 'requires_approval', 'not_found']
 const SAMPLE_PAUSE = 30_000
@@ -39,36 +39,7 @@ export interface PreUnregisterSample {
   launchd: LaunchdRecord
 }
 
-type Evidence = { status: string; [field: string]: unknown }
-
 const isSettled = ({ status }: Evidence) => status === 'present' || status === 'missing'
-
-async function statEvidence(file: string, signal: AbortSignal): Promise<Evidence> {
-  if (signal.aborted) return { status: 'cancelled' }
-  try {
-    const stat = await lstat(file)
-    const kind = stat.isSymbolicLink()
-      ? 'symlink'
-      : stat.isSocket()
-        ? 'socket'
-        : stat.isFile()
-          ? 'file'
-          : 'other'
-    return {
-      status: 'present',
-      kind,
-      uid: stat.uid,
-      gid: stat.gid,
-      mode: stat.mode & 0o7777,
-      size: stat.size,
-      modified_at: stat.mtime.toISOString(),
-    }
-  } catch (error) {
-    return errorCodeOf(error) === 'ENOENT'
-      ? { status: 'missing' }
-      : { ...toolEvidence(error as Error, signal) }
-  }
-}
 
 export type MacEvidence = ReturnType<typeof createMacEvidence>
 
@@ -106,6 +77,37 @@ export function createMacEvidence({ platform, resourceDir, identity, socket, dae
     if (samples.length > MAX_SAMPLES) samples.shift()
   }
 
+  const preUnregisterSamples = (): PreUnregisterSample[] =>
+    structuredClone(
+      samples.filter(({ observed_at }) => Date.now() - Date.parse(observed_at) <= SAMPLE_RETENTION),
+    )
+
+  async function macReadonlySnapshot(signal: AbortSignal): Promise<MacReadonlySnapshot> {
+    if (platform !== 'darwin') return { status: 'unsupported' }
+    if (signal.aborted) return { status: 'cancelled' }
+    const observedAt = new Date().toISOString()
+    const smappservice = smAppServiceStatus()
+    const [launchd, socketState] = await Promise.all([
+      launchdPrint(resourceDir(), identity, signal, run),
+      statEvidence(socket, signal),
+    ])
+    const isWhole = smappservice.status === 'present' && isSettled(launchd) && isSettled(socketState)
+    return {
+      status: signal.aborted ? 'cancelled' : isWhole ? 'present' : 'partial',
+      source: 'macos_readonly',
+      collection_id: randomUUID(),
+      observed_at: observedAt,
+      captured_at: new Date().toISOString(),
+      client_pid: process.pid,
+      system_uptime_seconds: Math.floor(uptime()),
+      scope: 'current_product_variant_non_atomic',
+      service_label: identity.label,
+      smappservice,
+      launchd,
+      socket: socketState,
+    }
+  }
+
   return {
     /** Unregistering wipes launchd's memory of the daemon, so whoever does it comes here first. */
     macPreUnregisterSample(operationId: string): Promise<void> {
@@ -121,34 +123,23 @@ export function createMacEvidence({ platform, resourceDir, identity, socket, dae
       return sampling
     },
 
-    preUnregisterSamples: (): PreUnregisterSample[] =>
-      structuredClone(
-        samples.filter(({ observed_at }) => Date.now() - Date.parse(observed_at) <= SAMPLE_RETENTION),
-      ),
+    preUnregisterSamples,
+    macReadonlySnapshot,
 
-    async macReadonlySnapshot(signal: AbortSignal): Promise<MacReadonlySnapshot> {
+    /** What the system wrote about the daemon in the last `seconds`. */
+    launchdUnifiedLog: async (seconds: number, signal: AbortSignal): Promise<Evidence> =>
+      platform === 'darwin'
+        ? launchdUnifiedLog(resourceDir(), identity, seconds, signal, run)
+        : { status: 'unsupported' },
+
+    /** All that can be found out without changing anything; for reports, because it takes seconds. */
+    async macDeepSnapshot(signal: AbortSignal): Promise<Evidence> {
       if (platform !== 'darwin') return { status: 'unsupported' }
       if (signal.aborted) return { status: 'cancelled' }
-      const observedAt = new Date().toISOString()
-      const smappservice = smAppServiceStatus()
-      const [launchd, socketState] = await Promise.all([
-        launchdPrint(resourceDir(), identity, signal, run),
-        statEvidence(socket, signal),
-      ])
-      const isWhole = smappservice.status === 'present' && isSettled(launchd) && isSettled(socketState)
+      const app = { resourceDir: resourceDir(), identity, run }
       return {
-        status: signal.aborted ? 'cancelled' : isWhole ? 'present' : 'partial',
-        source: 'macos_readonly',
-        collection_id: randomUUID(),
-        observed_at: observedAt,
-        captured_at: new Date().toISOString(),
-        client_pid: process.pid,
-        system_uptime_seconds: Math.floor(uptime()),
-        scope: 'current_product_variant_non_atomic',
-        service_label: identity.label,
-        smappservice,
-        launchd,
-        socket: socketState,
+        ...(await macDeepSnapshot(app, macReadonlySnapshot, signal)),
+        boundaries: preUnregisterSamples(),
       }
     },
   }

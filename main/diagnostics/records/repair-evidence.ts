@@ -1,0 +1,146 @@
+import type { HelperManager, HelperService } from '../../helper'
+import { readLogTails } from '../../helper/evidence/log-tails'
+import { isRecord, isText } from '../../ipc/read'
+import { withinLimit } from '../../system/time-limit'
+import type { Fields } from '../context'
+import { sanitizeServiceEvidence } from './assessment'
+
+export interface EvidenceSources {
+  platform: NodeJS.Platform
+  helper: Pick<HelperService, 'macEvidence' | 'serviceState' | 'lifecycle' | 'logPaths'>
+  connection: () => { connected: boolean; build: string | null }
+  probe: HelperManager['probeService']
+}
+
+const PLATFORM_LIMIT_MS = 1500
+/** Longer than the collector's own limit, for one that doesn't keep it. */
+const SNAPSHOT_LIMIT_MS = 1800
+const EVIDENCE_LIMIT_MS = 2000
+const MAX_RECORDS = 64
+const MAX_RECORDS_BYTES = 98_304
+/** The log is asked for a little before the repair began. */
+const LOG_MARGIN_SECONDS = 15
+const MAX_LOG_SECONDS = 600
+
+const INSTALL_LINE =
+  /\b(?:service_install_stage|service_registration_readback|service_operation|installation_state|service_retry) (\{.*\})\s*$/
+
+/** Neither a failure nor a collector that hangs may cost the repair more than the limit. */
+const bounded = <Result>(
+  limitMs: number,
+  collect: () => Promise<Result>,
+  timedOut: Fields,
+  failed: Fields,
+): Promise<Result | Fields> =>
+  withinLimit(
+    limitMs,
+    Promise.resolve()
+      .then(collect)
+      .catch(() => failed),
+    timedOut,
+  )
+
+const unavailable = (reason: string): Fields => ({ status: 'unavailable', reason })
+const unknownProbe = (reason: string): Fields => ({ schema_version: 1, status: 'unknown', reason })
+
+function parseRecord(text: string | undefined): Fields | null {
+  try {
+    const record: unknown = JSON.parse(text ?? '')
+    return isRecord(record) ? record : null
+  } catch {
+    return null
+  }
+}
+
+/** Looks at the helper service around a repair, within bounds: the repair waits for the first look. */
+export function createRepairEvidence({ platform, helper, connection, probe }: EvidenceSources) {
+  const platformSnapshot = (signal: AbortSignal): Promise<unknown> =>
+    platform === 'darwin' ? helper.macEvidence.macReadonlySnapshot(signal) : helper.serviceState(signal)
+
+  function readMacHistory(operationId: string): Fields {
+    const records = [
+      ...helper.lifecycle.helperLifecycleHistory(),
+      ...helper.macEvidence.preUnregisterSamples(),
+    ]
+      .filter((record) => record.operation_id === operationId)
+      .slice(-MAX_RECORDS)
+      .map((record) => sanitizeServiceEvidence(record))
+    const status = records.length > 0 ? 'present' : 'unavailable'
+    return { status, source: 'macos_repair_history', records }
+  }
+
+  /** What the installer wrote about this repair into its own logs. */
+  async function readInstallLogs(operationId: string): Promise<Fields> {
+    const signal = AbortSignal.timeout(SNAPSHOT_LIMIT_MS)
+    const { logs, files } = await readLogTails(helper.logPaths, ['install', 'install_state'], signal)
+    // The newest file comes first.
+    const found = logs.toReversed().flatMap(({ source, text }) =>
+      text
+        .split('\n')
+        .map((line) => parseRecord(source === 'install' ? INSTALL_LINE.exec(line)?.[1] : line))
+        .filter((record) => record?.operation_id === operationId && record.source === 'repair')
+        .map((record) => sanitizeServiceEvidence(record)),
+    )
+    const records = found.slice(-MAX_RECORDS)
+    // The first and the last tell the most.
+    while (records.length > 2 && JSON.stringify(records).length > MAX_RECORDS_BYTES)
+      records.splice(Math.floor(records.length / 2), 1)
+    return {
+      status: records.length > 0 ? 'present' : 'unavailable',
+      records,
+      truncated: records.length < found.length || files.some(({ truncated }) => truncated),
+      log_files: files,
+    }
+  }
+
+  return {
+    async serviceSnapshot(): Promise<Fields> {
+      const [service, answer] = await Promise.all([
+        bounded<unknown>(
+          SNAPSHOT_LIMIT_MS,
+          () => platformSnapshot(AbortSignal.timeout(PLATFORM_LIMIT_MS)),
+          unavailable('snapshot_timeout'),
+          unavailable('snapshot_failed'),
+        ),
+        bounded<unknown>(
+          SNAPSHOT_LIMIT_MS,
+          probe,
+          unknownProbe('probe_timeout'),
+          unknownProbe('probe_failed'),
+        ),
+      ])
+      const { connected, build } = connection()
+      return {
+        ...(sanitizeServiceEvidence(service) as Fields),
+        helper_probe: sanitizeServiceEvidence(answer),
+        helper_connection: {
+          connected,
+          build: isText(build) && /^[\w.+-]{1,64}$/.test(build) ? build : null,
+        },
+      }
+    },
+
+    async nativeEvidence(operationId: string | undefined): Promise<Fields> {
+      if (!operationId) return unavailable('operation_id_missing')
+      return bounded(
+        EVIDENCE_LIMIT_MS,
+        async () => (platform === 'darwin' ? readMacHistory(operationId) : readInstallLogs(operationId)),
+        unavailable('native_evidence_timeout'),
+        unavailable('native_evidence_failed'),
+      )
+    },
+
+    /** What the system said about the daemon since the repair began. */
+    async launchdLog(startedAt: string): Promise<unknown> {
+      const seconds = Math.ceil((Date.now() - Date.parse(startedAt)) / 1000) + LOG_MARGIN_SECONDS
+      if (!(seconds <= MAX_LOG_SECONDS)) return { status: 'not_collected', reason: 'window_too_old' }
+      const log = await bounded<unknown>(
+        5000,
+        () => helper.macEvidence.launchdUnifiedLog(seconds, AbortSignal.timeout(4500)),
+        unavailable('snapshot_timeout'),
+        unavailable('snapshot_failed'),
+      )
+      return sanitizeServiceEvidence(log)
+    },
+  }
+}

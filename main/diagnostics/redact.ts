@@ -1,0 +1,69 @@
+import { isRecord } from '../ipc/read'
+
+const REDACTED = '[REDACTED]'
+/** Anything shorter would also be found in harmless text. */
+const MIN_SECRET_LENGTH = 6
+
+const SECRET_KEY =
+  /^(argv|env|environment|network[_-]secret|password|secret|cookie|authorization|api[_-]?key|.*token)$/is
+
+const BEARER = /\bBearer\s+[\w.~+/-]+=*/gi
+
+const WORDS = [
+  'network[_-]secret',
+  'access[_-]?token',
+  'refresh[_-]?token',
+  'token',
+  'password',
+  'passwd',
+  'secret',
+  'authorization',
+  'cookie',
+  'api[_-]?key',
+  'signature',
+].join('|')
+const VALUES = [
+  // All of a header's cookies, not only the first.
+  String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)[^\s;,"']+(?:;\s*[^\s;,"']+)+`,
+  // Or a second pass over the same text would leave a bracket more each time.
+  String.raw`\[REDACTED\]`,
+  // In JSON that was itself written as text into a log line.
+  String.raw`\\+"[^"\r\n]*"`,
+  String.raw`"(?:\\.|[^"\\\r\n])*"`,
+  String.raw`'[^'\r\n]*'`,
+  String.raw`[^\s,}\]&)]+`,
+].join('|')
+// The look ahead keeps a long run of blanks from being tried at each of its characters.
+const PAIRS = new RegExp(
+  String.raw`(\b(?:${WORDS})\b\\*["']?(?:\s*[:=]\s*|\s+)(?:Some\()?)(?:(?:Basic|Bearer)\s+)?(?=\S)(?:${VALUES})`,
+  'gi',
+)
+
+const ADDRESS_CREDENTIALS = /(https?:\/\/)[^\s/:@]+:[^\s/@]+@/gi
+
+/** For every text that leaves the machine. `secrets` are the known ones; others are found by the words around them. */
+export function redactText(text: string, secrets: readonly string[]): string {
+  let redacted = text
+  for (const secret of secrets)
+    // Most texts of a history are shorter than any secret, and there are tens of thousands of them.
+    if (secret.length >= MIN_SECRET_LENGTH && secret.length <= redacted.length)
+      redacted = redacted.replaceAll(secret, REDACTED)
+  return redacted
+    .replace(BEARER, `Bearer ${REDACTED}`)
+    .replace(PAIRS, `$1${REDACTED}`)
+    .replace(ADDRESS_CREDENTIALS, `$1${REDACTED}@`)
+}
+
+/** The same for a whole record. What stands under a telling key goes as a whole, whatever it is. */
+export function redactObject<Value>(value: Value, secrets: readonly string[]): Value
+export function redactObject(value: unknown, secrets: readonly string[]): unknown {
+  if (typeof value === 'string') return redactText(value, secrets)
+  if (Array.isArray(value)) return value.map((item) => redactObject(item, secrets))
+  if (!isRecord(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([key, item]) => [
+      key,
+      SECRET_KEY.test(key) ? REDACTED : redactObject(item, secrets),
+    ]),
+  )
+}
