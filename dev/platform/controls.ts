@@ -2,11 +2,15 @@ import type { FeatureFlags } from '@vostrala/api/records/session'
 import type { MediaServer } from '../media'
 import type { Catalog } from './domains/catalog'
 import type { ChatControls } from './domains/chat/controls'
+import type { Clubs } from './domains/clubs/routes'
+import type { Diagnostics } from './domains/diagnostics'
+import type { Events } from './domains/events'
 import { endMemberships, grantTickets, ticketBalance } from './domains/grants'
 import type { OAuth } from './domains/oauth'
 import type { Orders } from './domains/orders'
 import type { Qr } from './domains/qr'
 import type { Realname } from './domains/realname'
+import type { Referrals } from './domains/referrals'
 import type { Releases } from './domains/releases'
 import type { Repairs } from './domains/repairs'
 import type { Rewards } from './domains/rewards'
@@ -18,6 +22,7 @@ import type { Support } from './domains/support'
 import type { Telemetry } from './domains/telemetry'
 import type { Faults } from './http/faults'
 import type { Journal } from './http/journal'
+import type { Relay } from './relay'
 import type { Frame } from './socket/hub'
 import type { World } from './world'
 import { currentTotpCode } from './world/totp'
@@ -28,7 +33,8 @@ interface ControlParts {
   journal: Journal
   setDown: (down: boolean) => void
   rotateNetwork: (roomId: number) => void
-  reports: Record<string, unknown>[]
+  diagnostics: Diagnostics
+  relay: Relay
   qr: Qr
   oauth: OAuth
   realname: Realname
@@ -38,6 +44,9 @@ interface ControlParts {
   social: SocialControls
   media: MediaServer
   orders: Orders
+  clubs: Clubs
+  events: Events
+  referrals: Referrals
   rewards: Rewards
   support: Support
   catalog: Catalog
@@ -48,7 +57,7 @@ interface ControlParts {
 
 /** What tests and start scripts may do with the platform behind the client's back. */
 export function createControls(parts: ControlParts) {
-  const { world, faults, journal, setDown, rotateNetwork, reports, rooms, orders } = parts
+  const { world, faults, journal, setDown, rotateNetwork, diagnostics, rooms, orders } = parts
   const { fail, garble, hang, loseReply, slow, clear } = faults
   const { qr, oauth, realname, rewards, support, catalog, releases, repairs, telemetry } = parts
   return {
@@ -107,18 +116,25 @@ export function createControls(parts: ControlParts) {
     commerce: {
       orders: orders.of,
       endOrder: orders.end,
-      endMemberships: (userId: number) => endMemberships(world, userId),
+      endMemberships: (userId: number, inMs?: number) => endMemberships(world, userId, inMs),
       grantTickets: (userId: number, quantity: number) =>
         grantTickets(world, userId, quantity, 'admin_adjust', '人工发放'),
       ticketBalance: (userId: number) => ticketBalance(world, userId),
     },
+    clubs: parts.clubs,
+    events: parts.events,
+    referrals: parts.referrals,
     rewards,
     support,
     catalog,
     releases,
     repairs,
     telemetry,
-    diagnosticReports: reports,
+    /** What clients reported about themselves, the oldest first. */
+    diagnosticReports: diagnostics.reports,
+    answerDiagnosticReports: diagnostics.answerNext,
+    /** What the relay of every network does with probes. */
+    relay: parts.relay.trouble,
   }
 }
 

@@ -9,9 +9,9 @@ import { chatRoutes } from './domains/chat/routes'
 import { createChat } from './domains/chat/service'
 import { stewardRoutes } from './domains/chat/steward'
 import { createCheckins } from './domains/clubs/checkins'
-import { clubRoutes } from './domains/clubs/routes'
+import { createClubs } from './domains/clubs/routes'
 import { createDiagnostics } from './domains/diagnostics'
-import { eventRoutes } from './domains/events'
+import { createEvents } from './domains/events'
 import { growthRoutes } from './domains/growth'
 import { identityRoutes } from './domains/identities'
 import { mfaRoutes } from './domains/mfa'
@@ -22,7 +22,7 @@ import { peopleRoutes } from './domains/people'
 import { createQr } from './domains/qr'
 import { createRealname } from './domains/realname'
 import { redeemRoutes } from './domains/redeem'
-import { referralRoutes } from './domains/referrals'
+import { createReferrals } from './domains/referrals'
 import { createReleases } from './domains/releases'
 import { createRepairs } from './domains/repairs'
 import { createRewards } from './domains/rewards'
@@ -39,6 +39,7 @@ import { createRoutes } from './http/routes'
 import { createServer } from './http/server'
 import { localPages } from './pages/local'
 import { partnerRoutes } from './pages/partners'
+import { startRelay } from './relay'
 import { createHub } from './socket/hub'
 import { serveSocket } from './socket/server'
 import { createWorld } from './world'
@@ -80,12 +81,14 @@ export async function startPlatform({
   /** Where a browser outside the client reaches this server. */
   const localOrigin = () => `${scheme}://127.0.0.1:${address}`
 
-  const world = createWorld(createHub(), log, lively)
+  const relay = await startRelay()
+  const world = createWorld(createHub(), log, lively, relay.address)
   const api = createRoutes()
   const site = createRoutes()
   const faults = createFaults()
   const journal = createJournal(log)
 
+  site.open('GET /healthz', () => ({ status: 'ok' }))
   const captcha = captchaRoutes(world, api, site)
   const signIn = createSignIn(world)
   authRoutes(world, api, signIn, captcha)
@@ -107,20 +110,20 @@ export async function startPlatform({
   peopleRoutes(world, api)
   const social = socialRoutes(world, api)
   growthRoutes(world, api)
-  clubRoutes(world, api, chat, checkins)
-  eventRoutes(world, api)
+  const clubs = createClubs(world, api, chat, checkins)
+  const events = createEvents(world, api, site)
   const media = startMediaServer(world, site)
   const rooms = roomRoutes(world, api, chat, media)
 
   const orders = createOrders(world, api)
   redeemRoutes(world, api)
-  referralRoutes(world, api)
+  const referrals = createReferrals(world, api)
   const rewards = createRewards(world, api)
   const support = createSupport(world, api)
   const catalog = createCatalog(world, api, site)
   const releases = createReleases(api)
   const repairs = createRepairs(world, api)
-  const { reports } = createDiagnostics(world, api)
+  const diagnostics = createDiagnostics(world, api)
   const telemetry = createTelemetry(site)
   localPages(world, api, site, { qr, oauth, realname })
 
@@ -138,7 +141,8 @@ export async function startPlatform({
       journal,
       setDown: server.setDown,
       rotateNetwork: rooms.network.rotate,
-      reports,
+      diagnostics,
+      relay,
       qr,
       oauth,
       realname,
@@ -148,6 +152,9 @@ export async function startPlatform({
       social,
       media,
       orders,
+      clubs,
+      events,
+      referrals,
       rewards,
       support,
       catalog,
@@ -160,6 +167,7 @@ export async function startPlatform({
       faults.clear()
       world.life.stop()
       rooms.network.stop()
+      relay.stop()
       await media.stop()
       await server.close()
     },

@@ -1,15 +1,33 @@
+import { readFile } from 'node:fs/promises'
+import path from 'node:path'
 import type * as Records from '@vostrala/api/records/events'
-import type { Call } from '../http/call'
+import { Reply, type Call } from '../http/call'
 import { refuse, refuseField } from '../http/refusal'
 import type { Routes } from '../http/routes'
 import type { World } from '../world'
+import { DAY, HOUR, MINUTE } from '../world/clock'
+import { eventAssets } from '../world/event-texts'
 import type { GameEvent, Registration } from '../world/events'
 import type { User } from '../world/people'
-import { roomMatch } from './rooms/records'
+import { matchRoutes } from './event-matches'
+import { teamRoutes } from './event-teams'
 
-export function eventRoutes(world: World, api: Routes) {
-  const results: (Records.MatchResultEntry & { user_id: number; event_id: number })[] = []
+const pictures = path.join(import.meta.dirname, '../pictures/events')
 
+async function picture(name: string) {
+  if (!/^[\w-]+$/.test(name)) refuse(404, 'not_found', '图片不存在')
+  const bytes = await readFile(path.join(pictures, `${name}.webp`)).catch(() => null)
+  return new Reply(200, { 'Content-Type': 'image/webp' }, bytes ?? refuse(404, 'not_found', '图片不存在'))
+}
+
+/** How long before its start an event's players are reminded. */
+const reminders = [
+  { kind: 'day', lead: DAY },
+  { kind: 'hour', lead: HOUR },
+] as const
+
+/** Events with their sign-up; teams, matches and results stand beside. */
+export function createEvents(world: World, api: Routes, site: Routes) {
   const byId = (call: Call) =>
     world.events.find((event) => event.id === call.id()) ?? refuse(404, 'event_not_found', '活动不存在')
   const bySlug = (call: Call) =>
@@ -20,30 +38,22 @@ export function eventRoutes(world: World, api: Routes) {
   const registered = (event: GameEvent, user: User) =>
     entryOf(event, user) ?? refuse(400, 'not_registered', '请先报名')
 
-  function view(event: GameEvent): Records.Event {
-    const club = world.club(event.club_id)
-    return {
-      ...event,
-      club_name: club?.name ?? '',
-      club_event_share_template: '',
-      registration_count: world.registrations.filter((entry) => entry.event_id === event.id).length,
-    }
-  }
+  const countOf = ({ id, others_registered }: GameEvent) =>
+    world.registrations.filter((entry) => entry.event_id === id).length + others_registered
 
-  const registrationView = ({
-    event_id,
-    status,
-    team_id,
-    team_name,
-    role,
-    panel_url,
-  }: Registration): Records.EventRegistration => ({
-    event_id,
-    status,
-    team_id,
-    team_name,
-    role,
-    panel_url,
+  const view = (event: GameEvent): Records.Event => ({
+    ...event,
+    club_name: world.club(event.club_id)?.name ?? '',
+    registration_count: countOf(event),
+  })
+
+  const registrationView = (entry: Registration): Records.EventRegistration => ({
+    event_id: entry.event_id,
+    status: entry.status,
+    team_id: entry.team_id,
+    team_name: world.teams.find((team) => team.id === entry.team_id)?.name ?? entry.team_name,
+    role: entry.role,
+    panel_url: entry.panel_url,
   })
 
   api.signedIn('GET /events', (call, user) => {
@@ -62,32 +72,18 @@ export function eventRoutes(world: World, api: Routes) {
 
   api.signedIn('GET /events/{slug}', (call) => view(bySlug(call)))
 
-  api.signedIn('GET /events/{slug}/bracket', (call): Records.EventBracket => {
-    const event = bySlug(call)
-    const matches = world.matches.filter((match) => match.event_id === event.id)
-    const stages = [...new Map(matches.map((match) => [match.stage_id, match.stage_name]))]
-    const name = (id: number | null) => world.teams.find((team) => team.id === id)?.name ?? ''
-    return {
-      teams: world.teams.filter((team) => team.event_id === event.id),
-      stages: stages.map(([id, stage], index) => {
-        const own = matches.filter((match) => match.stage_id === id)
-        const finished_count = own.filter((match) => match.status === 'finished').length
-        return { id, ordinal: index + 1, name: stage, finished_count, match_count: own.length }
-      }),
-      matches: matches.map((match) => ({
-        ...match,
-        home_name: name(match.home_team_id),
-        away_name: name(match.away_team_id),
-        note: '',
-      })),
+  // Open to everybody: pictures and downloads of a document carry no login.
+  api.open('GET /public/events/{slug}/assets/{asset}', (call) => {
+    const asset = eventAssets[call.param('asset')]
+    if (asset?.slug !== call.param('slug')) refuse(404, 'asset_not_found', '附件不存在')
+    if (asset.picture) return picture(asset.picture)
+    const headers = {
+      'Content-Type': 'text/plain; charset=utf-8',
+      'Content-Disposition': `attachment; filename*=UTF-8''${encodeURIComponent(asset.name)}`,
     }
+    return new Reply(200, headers, asset.text)
   })
-
-  api.signedIn('GET /events/{id}/room-matches', (call, user) => ({
-    items: world.matches
-      .filter((match) => match.event_id === call.id())
-      .map((match) => roomMatch(world, match, user)),
-  }))
+  site.open('GET /media/events/{name}.webp', (call) => picture(call.param('name')))
 
   api.signedIn('GET /my/registrations', (_call, user): Records.RegistrationsReply => {
     const mine = world.registrations.filter((entry) => entry.user_id === user.id)
@@ -106,121 +102,87 @@ export function eventRoutes(world: World, api: Routes) {
     }
   })
 
+  /** Sign-up without a bound is open on that side. */
+  function isOpen({ status, ends_at, enroll_starts_at, enroll_ends_at }: GameEvent) {
+    const now = world.clock.iso()
+    return (
+      status !== 'ended' &&
+      now < ends_at &&
+      (!enroll_starts_at || enroll_starts_at <= now) &&
+      (!enroll_ends_at || now < enroll_ends_at)
+    )
+  }
+
+  const { enterTeam, joinable } = teamRoutes(world, api, { byId, registered, isOpen })
+  const { review } = matchRoutes(world, api, { bySlug, byId, registered })
+
   api.signedIn('POST /events/{id}/register', (call, user) => {
     const event = byId(call)
-    const now = world.clock.iso()
-    const open = event.enroll_starts_at <= now && now < event.enroll_ends_at && now < event.ends_at
-    if (!open) refuse(400, 'enrolment_closed', '现在不能报名')
+    if (!isOpen(event)) refuse(400, 'enrolment_closed', '现在不能报名')
     if (entryOf(event, user)) refuse(400, 'already_registered', '你已经报过名了')
+    if (!call.text('game_nickname')) refuseField('game_nickname', '请填写游戏昵称')
     if (!/^\d{5,12}$/.test(call.text('contact_qq'))) refuseField('contact_qq', 'QQ 号是 5 到 12 位数字')
-    const team = world.teams.find((entry) => entry.id === call.number('team_id'))
-    world.registrations.push({
+    if (!/^(1\d{10})?$/.test(call.text('contact_phone')))
+      refuseField('contact_phone', '联系电话需为 11 位手机号')
+    if (call.text('note').length > 200) refuseField('note', '备注最多 200 个字')
+    const teamId = call.number('team_id')
+    const team = teamId === null ? null : joinable(event, teamId)
+    const entry: Registration = {
       event_id: event.id,
       user_id: user.id,
-      status: 'confirmed',
-      team_id: team?.id ?? null,
-      team_name: team?.name ?? call.text('team_name'),
-      role: team && (call.text('team_role') === 'substitute' ? 'substitute' : 'member'),
+      // Beyond the places that are sure, the organiser decides.
+      status: event.capacity > 0 && countOf(event) >= event.capacity ? 'pending' : 'confirmed',
+      team_id: null,
+      team_name: call.text('team_name'),
+      panel_url: '',
       contact_qq: call.text('contact_qq'),
       contact_phone: call.text('contact_phone'),
       game_nickname: call.text('game_nickname'),
-    })
+    }
+    world.registrations.push(entry)
+    if (team) enterTeam(entry, team, call.text('team_role'))
     return {}
   })
 
   api.signedIn('POST /events/{id}/cancel-registration', (call, user) => {
-    const entry = registered(byId(call), user)
+    const event = byId(call)
+    const entry = registered(event, user)
+    if (event.status === 'ended' || event.ends_at <= world.clock.iso())
+      refuse(400, 'event_ended', '活动已经结束')
+    if (entry.status === 'checked_in') refuse(400, 'checked_in', '已经签到，不能取消报名')
+    enterTeam(entry, null)
     world.registrations.splice(world.registrations.indexOf(entry), 1)
     return {}
   })
 
-  api.signedIn('GET /events/{id}/teams', (call): Records.EventTeamList => {
-    const event = byId(call)
-    const items = world.teams
-      .filter((team) => team.event_id === event.id)
-      .map((team) => {
-        const people = world.registrations.filter((entry) => entry.team_id === team.id)
-        const captain = people.find((entry) => entry.role === 'captain')
-        return {
-          ...team,
-          member_count: people.length,
-          captain_nickname: world.user(captain?.user_id ?? null)?.nickname ?? '',
-        }
-      })
-    return { items, team_member_limit: event.team_member_limit, self_service_teams: event.self_service_teams }
-  })
-
-  function enterTeam(entry: Registration, teamId: number | null, role?: Registration['role']) {
-    const team = world.teams.find((other) => other.id === teamId)
-    Object.assign(entry, { team_id: team?.id ?? null, team_name: team?.name ?? '', role: team && role })
+  function remind(event: GameEvent, kind: 'day' | 'hour' = 'hour') {
+    const { id, slug, title, starts_at } = event
+    for (const { event_id, user_id } of world.registrations)
+      if (event_id === id)
+        world.hub.push(user_id, { type: 'push.event.reminder', event_id: id, slug, title, starts_at, kind })
   }
 
-  api.signedIn('POST /events/{id}/my-team', (call, user) => {
-    const event = byId(call)
-    const entry = registered(event, user)
-    const name = call.text('name').trim()
-    if (name.length < 2 || name.length > 20) refuseField('name', '队伍名称要 2 到 20 个字')
-    const team = {
-      id: world.nextId(),
-      event_id: event.id,
-      name,
-      tag: call.text('tag'),
-      about: call.text('about'),
-      is_locked: false,
-    }
-    world.teams.push(team)
-    enterTeam(entry, team.id, 'captain')
-    return team
+  let looked = world.clock.now()
+  world.life.nowAndThen(10_000, MINUTE / 2, () => {
+    const now = world.clock.now()
+    for (const event of world.events)
+      for (const { kind, lead } of reminders) {
+        const due = Date.parse(event.starts_at) - lead
+        if (looked < due && due <= now) remind(event, kind)
+      }
+    looked = now
   })
 
-  api.signedIn('PATCH /events/{id}/my-team', (call, user) => {
-    const entry = registered(byId(call), user)
-    const team = world.teams.find((other) => other.id === entry.team_id)
-    if (!team || entry.role !== 'captain') refuse(403, 'not_captain', '只有队长可以修改队伍')
-    if ('about' in call.body) team.about = call.text('about')
-    if ('is_locked' in call.body) team.is_locked = call.flag('is_locked')
-    return team
-  })
-
-  api.signedIn('POST /events/{id}/join-team', (call, user) => {
-    const event = byId(call)
-    const entry = registered(event, user)
-    const team = world.teams.find(
-      (other) => other.id === call.number('team_id') && other.event_id === event.id,
-    )
-    if (!team || team.is_locked) refuse(400, 'team_closed', '这支队伍不再招人')
-    const size = world.registrations.filter((other) => other.team_id === team.id).length
-    if (event.team_member_limit && size >= event.team_member_limit)
-      refuse(400, 'team_full', '这支队伍已经满员')
-    enterTeam(entry, team.id, call.text('role') === 'substitute' ? 'substitute' : 'member')
-    return {}
-  })
-
-  api.signedIn('POST /events/{id}/leave-team', (call, user) => {
-    enterTeam(registered(byId(call), user), null)
-    return {}
-  })
-
-  api.signedIn('GET /events/{id}/my-results', (call, user) => ({
-    items: results.filter((entry) => entry.user_id === user.id && entry.event_id === call.id()),
-  }))
-
-  api.signedIn('POST /matches/{id}/results', (call, user) => {
-    const match = world.matches.find((entry) => entry.id === call.id())
-    if (!match) refuse(404, 'match_not_found', '比赛不存在')
-    const name = (id: number | null) => world.teams.find((team) => team.id === id)?.name ?? ''
-    const result: (typeof results)[number] = {
-      id: world.nextId(),
-      user_id: user.id,
-      event_id: match.event_id,
-      match_id: match.id,
-      home_name: name(match.home_team_id),
-      away_name: name(match.away_team_id),
-      home_score: call.number('home_score') ?? 0,
-      away_score: call.number('away_score') ?? 0,
-      status: 'pending',
-    }
-    results.push(result)
-    return result
-  })
+  return {
+    /** The records themselves, for tests that need other ones. */
+    all: world.events,
+    /** Tells the event's players that it is about to start, whatever the clock says. */
+    remind(slug: string, kind?: 'day' | 'hour') {
+      const event = world.events.find((entry) => entry.slug === slug)
+      if (event) remind(event, kind)
+    },
+    review,
+  }
 }
+
+export type Events = ReturnType<typeof createEvents>

@@ -14,10 +14,10 @@ export function refuseBanned(world: World, userId: number, clubId: number) {
   if (world.membership(userId, clubId)?.banned_at) refuse(403, 'club_banned', '你已被该俱乐部封禁')
 }
 
-/** Lets all of the user's memberships run out now. */
-export function endMemberships(world: World, userId: number) {
+/** Lets all of the user's memberships run out: now, or in so many milliseconds. */
+export function endMemberships(world: World, userId: number, inMs = -1000) {
   for (const entry of world.memberships) {
-    if (entry.user_id === userId && entry.access_until) entry.access_until = world.clock.iso(-1000)
+    if (entry.user_id === userId && entry.access_until) entry.access_until = world.clock.iso(inMs)
   }
   tellMembership(world, userId)
 }

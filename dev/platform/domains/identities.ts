@@ -28,8 +28,15 @@ const KINDS_OF_CHARACTERS = [/[a-z]/i, /\d/, /[^a-z\d]/i]
 
 /** What an account can be reached and signed in by. */
 export function identityRoutes(world: World, api: Routes, stepUp: StepUp) {
+  /** When a number or address was bound since the start; the others came with the registration. */
+  const boundAt = new Map<string, string>()
   const taken = (field: 'phone' | 'email', value: string, owner: User) =>
     [...world.users.values()].some((user) => user !== owner && user[field] === value)
+
+  function bind(field: 'phone' | 'email', value: string, user: User) {
+    user[field] = value
+    boundAt.set(value, world.clock.iso())
+  }
 
   api.signedIn('GET /me/identities', (_call, user): Identities => {
     const item = (provider: string, label: string, nickname: string | null, can_login: boolean) => ({
@@ -37,7 +44,7 @@ export function identityRoutes(world: World, api: Routes, stepUp: StepUp) {
       label,
       bound: nickname !== null,
       nickname: nickname ?? '',
-      bound_at: nickname === null ? undefined : user.created_at,
+      bound_at: nickname === null ? undefined : (boundAt.get(nickname) ?? user.created_at),
       can_login,
     })
     return {
@@ -60,7 +67,7 @@ export function identityRoutes(world: World, api: Routes, stepUp: StepUp) {
     if (!PHONE.test(phone)) refuseField('phone', '请填写 11 位手机号')
     if (taken('phone', phone, user)) refuse(400, 'phone_taken', '这个手机号已绑定其他账号')
     world.codes.redeem(phone, code)
-    user.phone = phone
+    bind('phone', phone, user)
     return currentUser(user)
   }
 
@@ -70,6 +77,7 @@ export function identityRoutes(world: World, api: Routes, stepUp: StepUp) {
   })
 
   api.signedIn('POST /me/identities/phone/rebind', (call, user, login) => {
+    if (!user.phone) refuse(400, 'phone_missing', '还没有绑定手机号')
     stepUp.demand(call, user, login)
     return bindPhone(user, call.text('phone'), call.text('code'))
   })
@@ -86,7 +94,7 @@ export function identityRoutes(world: World, api: Routes, stepUp: StepUp) {
     if (taken('email', email, user)) refuse(400, 'email_taken', '这个邮箱已绑定其他账号')
     stepUp.demand(call, user, login)
     world.codes.redeem(email, call.text('code'))
-    user.email = email
+    bind('email', email, user)
   })
 
   api.signedIn('PUT /me/password', (call, user, login) => {

@@ -6,63 +6,97 @@ import type {
   ReferralReward,
   ReferralStatus,
 } from '@vostrala/api/records/rewards'
+import type { Call } from '../http/call'
 import { refuse } from '../http/refusal'
 import type { Routes } from '../http/routes'
 import type { World } from '../world'
-import { DAY } from '../world/clock'
-import type { User } from '../world/people'
+import { DAY, HOUR } from '../world/clock'
+import { FIRST_CLUB } from '../world/clubs'
+import { FIRST_USER, type User } from '../world/people'
 import { grantMembership } from './grants'
 
 const POLICY = '2024-12'
 const DAYS = { newcomer: 7, inviter: 3 }
+/** This club rewards nobody for now. */
+const CLOSED_CLUB = FIRST_CLUB + 4
 
 interface Binding {
   id: number
-  inviter: User
-  newcomer: User
+  inviterId: number
+  newcomer: Pick<User, 'id' | 'nickname'>
   clubId: number
   boundAt: string
-  newcomerUntil: string
-  inviterUntil: string
+  rewards: ReferralReward[]
+}
+
+const manners = ['早睡的', '加班的', '迷路的', '摸鱼的', '满级的', '热心的']
+const animals = ['河马', '企鹅', '水獭', '仓鼠', '狐狸', '考拉']
+
+/** The first account has brought many friends; the latest two still wait for something. */
+function seedBindings(world: World): Binding[] {
+  const names = animals.flatMap((animal) => manners.map((manner) => manner + animal))
+  const reasons = ['', '好友完成实名认证后发放']
+  return names.map((nickname, index) => {
+    const id = world.nextId()
+    return {
+      id,
+      inviterId: FIRST_USER,
+      newcomer: { id: 0, nickname },
+      clubId: FIRST_CLUB,
+      boundAt: world.clock.iso(-(index * 29 + 3) * HOUR),
+      rewards: [
+        {
+          kind: 'inviter',
+          days: DAYS.inviter,
+          grant_id: index in reasons ? undefined : id,
+          blocked_reason: reasons[index] ?? '',
+        },
+      ],
+    }
+  })
 }
 
 /** Inviting friends: the newcomer's code, and what both get for it. */
-export function referralRoutes(world: World, api: Routes) {
-  const bindings: Binding[] = []
+export function createReferrals(world: World, api: Routes) {
+  const bindings = seedBindings(world)
   const prompted = new Map<number, string>()
 
-  const codeOf = (user: User, clubId: number) => `YQ${user.id}${clubId}`
+  const codeOf = (userId: number, clubId: number) => `YQ${userId}${clubId}`
+  const windowEnd = (user: User) => Date.parse(user.created_at) + DAY
+  const bindingOf = (user: User) => bindings.find(({ newcomer }) => newcomer.id === user.id)
 
-  function resolve(code: string) {
+  /** Whom and what the code stands for, if this user may enter it. */
+  function readCode(call: Call, user: User) {
+    if (bindingOf(user)) refuse(400, 'referral_bound', '你已经填写过邀请码')
+    if (windowEnd(user) <= world.clock.now()) refuse(400, 'referral_expired', '邀请码填写期限已结束')
+    const code = call.text('code')
     for (const inviter of world.users.values()) {
-      const club = world.clubs.find((entry) => codeOf(inviter, entry.id) === code.trim().toUpperCase())
-      if (club) return { inviter, club }
+      const club = world.clubs.find(({ id }) => codeOf(inviter.id, id) === code)
+      if (!club) continue
+      if (inviter === user) refuse(400, 'referral_self', '不能填写自己的邀请码')
+      if (club.id === CLOSED_CLUB) refuse(400, 'referral_closed', '该俱乐部暂未开放邀请奖励')
+      return { inviter, club }
     }
     return refuse(400, 'referral_code_unknown', '邀请码不存在')
   }
 
-  const reward = (kind: 'newcomer' | 'inviter', id: number, until: string): ReferralReward => ({
-    kind,
-    days: DAYS[kind],
-    grant_id: id,
-    blocked_reason: '',
-    access_until_after: until,
-  })
-
-  function view({ id, inviter, clubId, newcomerUntil, inviterUntil }: Binding): ReferralBinding {
-    return {
-      club: { id: clubId, name: world.club(clubId)?.name ?? '' },
-      inviter: { nickname: inviter.nickname },
-      rewards: [reward('newcomer', id, newcomerUntil), reward('inviter', id, inviterUntil)],
-    }
+  function reward(kind: 'newcomer' | 'inviter', userId: number, clubId: number): ReferralReward {
+    const days = DAYS[kind]
+    const access_until_after = grantMembership(world, userId, clubId, days)
+    return { kind, days, grant_id: world.nextId(), blocked_reason: '', access_until_after }
   }
 
+  const view = ({ inviterId, clubId, rewards }: Binding): ReferralBinding => ({
+    club: { id: clubId, name: world.club(clubId)?.name ?? '' },
+    inviter: { nickname: world.user(inviterId)?.nickname ?? '' },
+    rewards,
+  })
+
   api.signedIn('GET /me/referrals/status', (_call, user): ReferralStatus => {
-    const end = Date.parse(user.created_at) + DAY
-    const binding = bindings.find((entry) => entry.newcomer === user)
+    const binding = bindingOf(user)
     return {
-      can_fill: !binding && end > world.clock.now(),
-      expires_at: new Date(end).toISOString(),
+      can_fill: !binding && windowEnd(user) > world.clock.now(),
+      expires_at: new Date(windowEnd(user)).toISOString(),
       server_now: world.clock.iso(),
       prompted_at: prompted.get(user.id) ?? null,
       referral: binding ? view(binding) : null,
@@ -75,8 +109,8 @@ export function referralRoutes(world: World, api: Routes) {
     return { show }
   })
 
-  api.signedIn('POST /me/referrals/preview', (call): ReferralPreview => {
-    const { inviter, club } = resolve(call.text('code'))
+  api.signedIn('POST /me/referrals/preview', (call, user): ReferralPreview => {
+    const { inviter, club } = readCode(call, user)
     return {
       club: { name: club.name, avatar_url: club.avatar_url },
       inviter_name: inviter.nickname,
@@ -86,35 +120,30 @@ export function referralRoutes(world: World, api: Routes) {
   })
 
   api.signedIn('POST /me/referrals/bind', (call, user) => {
-    const { inviter, club } = resolve(call.text('code'))
-    if (inviter === user) refuse(400, 'referral_self', '不能填写自己的邀请码')
+    const { inviter, club } = readCode(call, user)
     if (call.text('policy_version') !== POLICY)
       refuse(409, 'referral_policy_changed', '奖励规则有更新，请重新确认')
-    if (Date.parse(user.created_at) + DAY < world.clock.now())
-      refuse(400, 'referral_expired', '邀请码填写期限已结束')
-    if (bindings.some((entry) => entry.newcomer === user)) refuse(400, 'referral_bound', '你已经填写过邀请码')
     const binding: Binding = {
       id: world.nextId(),
-      inviter,
+      inviterId: inviter.id,
       newcomer: user,
       clubId: club.id,
       boundAt: world.clock.iso(),
-      newcomerUntil: grantMembership(world, user.id, club.id, DAYS.newcomer),
-      inviterUntil: grantMembership(world, inviter.id, club.id, DAYS.inviter),
+      rewards: [reward('newcomer', user.id, club.id), reward('inviter', inviter.id, club.id)],
     }
-    bindings.push(binding)
+    bindings.unshift(binding)
     return { referral: view(binding) }
   })
 
   api.signedIn('GET /me/referrals', (call, user) => {
     const club = Number(call.query.get('club_id'))
     const rows = bindings
-      .filter((entry) => entry.inviter === user && (!club || entry.clubId === club))
-      .map((entry): ReferralRecord => ({
-        id: entry.id,
-        new_user: { nickname: entry.newcomer.nickname },
-        bound_at: entry.boundAt,
-        rewards: view(entry).rewards,
+      .filter((entry) => entry.inviterId === user.id && (!club || entry.clubId === club))
+      .map(({ id, newcomer, boundAt, rewards }): ReferralRecord => ({
+        id,
+        new_user: { nickname: newcomer.nickname },
+        bound_at: boundAt,
+        rewards,
       }))
     return call.page(rows, 10)
   })
@@ -122,11 +151,15 @@ export function referralRoutes(world: World, api: Routes) {
   api.signedIn('POST /clubs/{id}/referral-code', (call, user): ReferralCode => {
     const club = world.club(call.id()) ?? refuse(404, 'club_not_found', '俱乐部不存在')
     return {
-      code: codeOf(user, club.id),
-      enabled: true,
+      code: codeOf(user.id, club.id),
+      enabled: club.id !== CLOSED_CLUB,
       club: { name: club.name },
       newcomer_days: DAYS.newcomer,
       inviter_days: DAYS.inviter,
     }
   })
+
+  return { codeOf }
 }
+
+export type Referrals = ReturnType<typeof createReferrals>

@@ -5,24 +5,31 @@ import type { Routes } from '../http/routes'
 import type { World } from '../world'
 import type { User } from '../world/people'
 
+type Fields = Record<string, unknown>
+
 interface Job {
   id: string
   action: string
-  args: Record<string, unknown>
+  args: Fields
   state: string
   result?: unknown
-  output: { stdout: Buffer[]; stderr: Buffer[] }
+  stdout: Buffer
+  stderr: Buffer
 }
 
 interface Session {
   id: string
   key: string
   userId: number
+  deviceId: string
   status: 'active' | 'closed'
   conversation_id: number | null
   full_access: boolean
-  events: { id: number; kind: string; [field: string]: unknown }[]
+  /** What the client told of its machine. */
+  context: unknown
+  events: ({ id: number; kind: string } & Fields)[]
   jobs: Job[]
+  requests: Set<string>
 }
 
 const FINAL = ['succeeded', 'failed', 'cancelled', 'unknown']
@@ -39,7 +46,7 @@ export function createRepairs(world: World, api: Routes) {
     return session
   }
 
-  const note = (session: Session, kind: string, fields: Record<string, unknown>) =>
+  const note = (session: Session, kind: string, fields: Fields) =>
     session.events.push({ id: session.events.length + 1, kind, ...fields })
   const jobView = ({ id, action, args, state, result }: Job) => ({ id, action, args, state, result })
   const sessionView = ({ id, status, conversation_id, full_access }: Session) => ({
@@ -49,23 +56,50 @@ export function createRepairs(world: World, api: Routes) {
     full_access,
   })
 
+  /** A client that was killed comes back into its session, and is offered again what it had taken. */
+  function comeBack(deviceId: string, userId: number, conversationId: number | null): Session | undefined {
+    const session = [...sessions.values()].find(
+      (known) =>
+        known.status === 'active' &&
+        known.userId === userId &&
+        known.deviceId === deviceId &&
+        known.conversation_id === conversationId,
+    )
+    for (const job of session?.jobs ?? []) if (job.state === 'running') job.state = 'queued'
+    return session
+  }
+
   api.signedIn(`POST ${base}`, (call, user) => {
-    const session: Session = {
+    const { context, local_result: localResult } = call.body
+    if (call.header('content-encoding') !== 'gzip' || !(Object(context) as Fields).host)
+      refuse(400, 'repair_context_invalid', '本机信息不完整')
+    const deviceId = call.text('device_id')
+    const conversation_id = call.number('conversation_id')
+    const session: Session = comeBack(deviceId, user.id, conversation_id) ?? {
       id: randomUUID(),
-      key: randomUUID(),
+      key: '',
       userId: user.id,
+      deviceId,
       status: 'active',
-      conversation_id: call.number('conversation_id'),
-      full_access: call.flag('full_access'),
+      conversation_id,
+      full_access: false,
+      context,
       events: [],
       jobs: [],
+      requests: new Set(),
     }
+    Object.assign(session, { key: randomUUID(), full_access: call.flag('full_access'), context })
+    note(session, 'local_result', { result: localResult })
     sessions.set(session.id, session)
     return { session: sessionView(session), client_key: session.key }
   })
 
   api.signedIn(`PATCH ${base}/{id}`, (call, user) => {
     const session = find(call, user)
+    const requestId = call.text('request_id') || refuse(400, 'request_id_missing', '请求缺少编号')
+    // Sent again because its answer got lost.
+    if (session.requests.has(requestId)) return {}
+    session.requests.add(requestId)
     if (call.flag('close')) session.status = 'closed'
     if ('full_access' in call.body) session.full_access = call.flag('full_access')
     if (call.text('message')) note(session, 'message', { text: call.text('message') })
@@ -96,24 +130,34 @@ export function createRepairs(world: World, api: Routes) {
   const jobOf = (call: Call, user: User) =>
     find(call, user).jobs.find((job) => job.id === call.param('jobId')) ??
     refuse(404, 'repair_job_not_found', '执行记录不存在')
-  const streamOf = (job: Job, name: string | null) => job.output[name === 'stderr' ? 'stderr' : 'stdout']
+  const streamOf = (name: string | null) => (name === 'stderr' ? 'stderr' : 'stdout')
+
+  /** No gap, and what comes again is what came before. */
+  function append(job: Job, name: 'stdout' | 'stderr', offset: number | null, bytes: Buffer) {
+    const known = job[name]
+    const again = offset === null ? null : known.subarray(offset, offset + bytes.length)
+    if (offset === null || offset > known.length || !again?.equals(bytes.subarray(0, again.length)))
+      return refuse(409, 'repair_offset_wrong', '输出位置不连续')
+    job[name] = Buffer.concat([known, bytes.subarray(again.length)])
+  }
 
   api.signedIn(`POST ${base}/{id}/jobs/{jobId}/updates`, (call, user) => {
     const job = jobOf(call, user)
+    if (FINAL.includes(job.state) && call.text('state') !== job.state)
+      refuse(409, 'repair_job_ended', '执行记录已经结束')
     if (call.text('stream')) {
-      const stream = streamOf(job, call.text('stream'))
-      const size = Buffer.concat(stream).length
-      // A chunk that was acknowledged but whose answer got lost comes again.
-      if (call.number('offset') === size) stream.push(Buffer.from(call.text('data'), 'base64'))
-    } else {
-      Object.assign(job, { state: call.text('state'), result: call.body.result })
+      const bytes = Buffer.from(call.text('data'), 'base64')
+      append(job, streamOf(call.text('stream')), call.number('offset'), bytes)
+      return {}
     }
+    if (!FINAL.includes(call.text('state'))) refuse(400, 'repair_state_invalid', '执行状态无效')
+    Object.assign(job, { state: call.text('state'), result: call.body.result })
     return {}
   })
 
   api.signedIn(`GET ${base}/{id}/jobs/{jobId}/output`, (call, user) => {
     const job = jobOf(call, user)
-    const bytes = Buffer.concat(streamOf(job, call.query.get('stream')))
+    const bytes = job[streamOf(call.query.get('stream'))]
     const offset = Number(call.query.get('offset')) || 0
     const chunk = bytes.subarray(offset, offset + 65_536)
     const next_offset = offset + chunk.length
@@ -121,23 +165,41 @@ export function createRepairs(world: World, api: Routes) {
     return { data: chunk.toString('base64'), next_offset, eof }
   })
 
+  function sessionOf(id: string): Session {
+    const session = sessions.get(id)
+    if (!session) throw new Error(`no repair session ${id}`)
+    return session
+  }
+  function orderedJob(sessionId: string, jobId: string): Job {
+    const job = sessionOf(sessionId).jobs.find(({ id }) => id === jobId)
+    if (!job) throw new Error(`no job ${jobId}`)
+    return job
+  }
+
   return {
-    sessions: () => [...sessions.values()].map(sessionView),
-    /** The steward orders a job; answers its id. */
-    order(sessionId: string, action: string, args: Record<string, unknown> = {}): string {
-      const session = sessions.get(sessionId)
-      if (!session) throw new Error(`no repair session ${sessionId}`)
-      const job = {
-        id: `job-${world.nextId()}`,
-        action,
-        args,
-        state: 'queued',
-        output: { stdout: [], stderr: [] },
-      }
-      session.jobs.push(job)
+    /** The oldest first. */
+    sessions: () =>
+      [...sessions.values()].map((session) => ({
+        ...sessionView(session),
+        context: session.context,
+        events: session.events,
+      })),
+    /** The steward orders a job, allowed or not; answers its id. */
+    order(sessionId: string, action: string, args: Fields = {}): string {
+      const job = { id: `job-${world.nextId()}`, action, args, state: 'queued' }
+      sessionOf(sessionId).jobs.push({ ...job, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) })
       return job.id
     },
-    close: (sessionId: string) => void Object.assign(sessions.get(sessionId) ?? {}, { status: 'closed' }),
+    cancel(sessionId: string, jobId: string) {
+      const job = orderedJob(sessionId, jobId)
+      if (!FINAL.includes(job.state)) job.state = job.state === 'queued' ? 'cancelled' : 'cancel_requested'
+    },
+    /** How a job stands, with what has arrived of its output. */
+    job(sessionId: string, jobId: string) {
+      const { state, result, stdout, stderr } = orderedJob(sessionId, jobId)
+      return { state, result: result as Fields | undefined, stdout: String(stdout), stderr: String(stderr) }
+    },
+    close: (sessionId: string) => void (sessionOf(sessionId).status = 'closed'),
   }
 }
 

@@ -2,6 +2,8 @@ import type { LoginRewards, MembershipGrant, TicketGrant } from '@vostrala/api/r
 import type { Routes } from '../http/routes'
 import type { World } from '../world'
 import { chinaDay } from '../world/clock'
+import { FIRST_CLUB } from '../world/clubs'
+import { FIRST_USER } from '../world/people'
 import { grantMembership, grantTickets } from './grants'
 
 /** Gifts that the platform credits by itself and announces until the user has seen them. */
@@ -29,7 +31,7 @@ export function createRewards(world: World, api: Routes) {
     return {}
   })
 
-  return {
+  const controls = {
     membership(userId: number, clubId: number, days: number, source: 'login' | 'passphrase' = 'login') {
       memberships.push({
         id: world.nextId(),
@@ -55,6 +57,8 @@ export function createRewards(world: World, api: Routes) {
       grantTickets(world, userId, quantity, 'daily', '每日登录奖励')
     },
   }
+  if (world.settings.lively) controls.membership(FIRST_USER, FIRST_CLUB, 1)
+  return controls
 }
 
 export type Rewards = ReturnType<typeof createRewards>

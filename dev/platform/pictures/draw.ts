@@ -1,21 +1,27 @@
+import { clubEmblem, clubScene } from './clubs'
 import { seededRandom } from './seed'
+import { svg, type Random } from './svg'
 
 /*
  * Shapes only: a picture inside <img> can't use the client's own fonts, and a bare Linux machine has
  * no Chinese ones.
  */
 
-type PictureKind = 'avatar' | 'cover' | 'logo' | 'scene' | 'sticker' | 'medal'
+type PictureKind =
+  | 'club-emblem'
+  | 'club-banner'
+  | 'club-background'
+  | 'avatar'
+  | 'cover'
+  | 'logo'
+  | 'scene'
+  | 'sticker'
+  | 'medal'
 
 /** The address of a drawn picture; the same name always looks the same. */
 export function pictureUrl(kind: PictureKind, name: string): string {
   return `/media/pictures/${kind}/${encodeURIComponent(name)}.svg`
 }
-
-type Random = () => number
-
-const svg = (width: number, height: number, content: string) =>
-  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">${content}</svg>`
 
 const colour = (hue: number, saturation: number, lightness: number) =>
   `hsl(${Math.round(hue) % 360} ${saturation}% ${lightness}%)`
@@ -127,7 +133,10 @@ function medal(random: Random): string {
   )
 }
 
-const drawings: Record<PictureKind, (random: Random) => string> = {
+const drawings: Record<PictureKind, (random: Random, name: string) => string> = {
+  'club-emblem': clubEmblem,
+  'club-banner': (random, slug) => clubScene(random, slug, 'day'),
+  'club-background': (random, slug) => clubScene(random, slug, 'night'),
   avatar,
   cover: (random) => landscape(random, 600, 800),
   logo,
@@ -138,5 +147,5 @@ const drawings: Record<PictureKind, (random: Random) => string> = {
 
 export function drawPicture(kind: string, name: string): string | null {
   const draw = Object.hasOwn(drawings, kind) ? drawings[kind as PictureKind] : null
-  return draw ? draw(seededRandom(`${kind}/${name}`)) : null
+  return draw ? draw(seededRandom(`${kind}/${name}`), name) : null
 }

@@ -122,10 +122,10 @@ export function seedClubs(clock: Clock): Club[] {
     slug: seed.slug,
     name: seed.name,
     description: seed.description,
-    avatar_url: pictureUrl('logo', `club-${seed.slug}`),
+    avatar_url: pictureUrl('club-emblem', seed.slug),
     theme_color: seed.theme_color,
-    background_url: pictureUrl('scene', `club-${seed.slug}`),
-    banner_url: index % 2 ? '' : pictureUrl('scene', `banner-${seed.slug}`),
+    background_url: pictureUrl('club-background', seed.slug),
+    banner_url: index % 2 ? '' : pictureUrl('club-banner', seed.slug),
     tags: seed.tags,
     links: index ? [] : [{ label: '社团手册', url: 'https://www.vostrala.com/clubs/firefly' }],
     announcement: seed.announcement,
@@ -168,6 +168,7 @@ export function seedGatherings(clock: Clock): Gathering[] {
   const plans = [
     { club: 0, game: '方块纪元', hours: 5, playstyle: '新档开荒', intensity: '轻松', max: 16, host: 9 },
     { club: 0, game: '末日车队', hours: 28, playstyle: '噩梦四人车', intensity: '硬核', max: 4, host: 12 },
+    { club: 0, game: '像素地牢', hours: 74, playstyle: '百层速通', intensity: '上头', max: 3, host: 15 },
     { club: 2, game: '方块纪元', hours: 50, playstyle: '地铁验收', intensity: '养老', max: 24, host: 11 },
     { club: 4, game: '群岛争霸', hours: 11, playstyle: '通宵长局', intensity: '上头', max: 8, host: 13 },
   ]

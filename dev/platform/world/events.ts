@@ -1,15 +1,15 @@
-import type { Event, EventMatch, EventRegistration, EventTeam } from '@vostrala/api/records/events'
-import { pictureUrl } from '../pictures/draw'
+import type { Event, EventRegistration } from '@vostrala/api/records/events'
 import type { Clock } from './clock'
-import { DAY, HOUR } from './clock'
+import { DAY } from './clock'
 import { FIRST_CLUB } from './clubs'
+import { eventTexts } from './event-texts'
 import { FIRST_USER } from './people'
 
 /** The server's own part of an event; what others know better is added to each answer. */
-export interface GameEvent extends Omit<Event, 'registration_count'> {
-  enroll_starts_at: string
-  enroll_ends_at: string
+export interface GameEvent extends Omit<Event, 'registration_count' | 'club_name'> {
   featured: boolean
+  /** Players without an account here, so that a demo event is as full as a real one. */
+  others_registered: number
 }
 
 export interface Registration extends EventRegistration {
@@ -19,199 +19,172 @@ export interface Registration extends EventRegistration {
   game_nickname: string
 }
 
-interface Team extends Omit<EventTeam, 'member_count' | 'captain_nickname'> {
-  event_id: number
+interface Plan extends Pick<GameEvent, 'title' | 'game' | 'status' | 'description'> {
+  slug: string
+  eyebrow?: string
+  tier?: string
+  /** Days from now: the event runs from and to, sign-up opens and closes. */
+  runs: [number, number]
+  enrolls?: [number, number]
+  club?: number
+  accent: string
+  capacity?: number
+  /** Most members in a team that players found themselves. */
+  team?: number
+  others: number
 }
 
-export interface Match extends Omit<EventMatch, 'home_name' | 'away_name'> {
-  event_id: number
-  stage_name: string
-  status: 'pending' | 'live' | 'finished'
-  next_match_id: number | null
-}
-
-const text = (value: string) => ({ type: 'text', text: value })
-const paragraph = (value: string) => ({ type: 'paragraph', content: [text(value)] })
-const document = (heading: string, ...lines: string[]) => ({
-  type: 'doc',
-  content: [{ type: 'heading', attrs: { level: 2 }, content: [text(heading)] }, ...lines.map(paragraph)],
-})
-
-/** Days from now: sign-up opens and closes, the event runs from and to. */
-const plans = [
+/** One in every phase. */
+const plans: Plan[] = [
   {
     slug: 'winter-blocks-cup',
     title: '方块冬季杯',
+    eyebrow: '限时盖城',
     game: '方块纪元',
-    window: [-5, 6, 9, 11],
+    description:
+      '三天时间，一片雪原，一座城。四人一队从零开始，评委和观众一起投票选出今年冬天最想住进去的地方。',
     status: 'upcoming',
     tier: 'championship',
+    runs: [9, 11],
+    enrolls: [-5, 6],
     club: 0,
-    accent: '#4fb3d9',
-    teams: true,
+    accent: '#ffb35c',
+    capacity: 64,
+    team: 4,
+    others: 29,
   },
   {
     slug: 'isles-night-league',
     title: '群岛夜航联赛',
+    eyebrow: '每晚八点',
     game: '群岛争霸',
-    window: [-30, -8, -4, 10],
+    description: '八支舰队，三轮淘汰，每晚八点准时起锚。灯塔亮着的时候，海峡归最后一支船队所有。',
     status: 'ongoing',
     tier: 'ranked',
-    club: null,
-    accent: '#d98c3f',
-    teams: true,
+    runs: [-4, 10],
+    enrolls: [-30, -8],
+    accent: '#6fd3e8',
+    capacity: 32,
+    team: 4,
+    others: 9,
   },
   {
     slug: 'convoy-relay',
     title: '末日车队接力赛',
+    eyebrow: '四人成车',
     game: '末日车队',
-    window: [4, 12, 15, 16],
+    description: '沙暴过境之前，把最后一车燃油送到两百公里外的避难所。每队四棒，换人不停车。',
     status: 'upcoming',
     tier: 'major',
-    club: null,
-    accent: '#c2410c',
-    teams: false,
+    runs: [15, 16],
+    enrolls: [4, 12],
+    accent: '#ff8f4d',
+    others: 0,
+  },
+  {
+    slug: 'tiles-beast-night',
+    title: '山海雀神夜',
+    eyebrow: '今晚开局',
+    game: '山海牌局',
+    description: '神兽入座，东风先行。十六桌同时开打，打满八圈，决出今晚的雀神。',
+    status: 'upcoming',
+    tier: 'casual',
+    runs: [61 / 1440, 0.3],
+    club: 1,
+    accent: '#f2c45a',
+    capacity: 64,
+    others: 48,
   },
   {
     slug: 'dungeon-sprint',
     title: '地牢百层速降',
     game: '像素地牢',
-    window: [-20, -1, 2, 3],
+    description: '一盏灯，一把捡来的剑，一百层台阶。最先踩到底的人，名字刻在井口。',
     status: 'upcoming',
-    tier: 'casual',
+    tier: 'ranked',
+    runs: [2, 3],
+    enrolls: [-20, -1],
     club: 4,
-    accent: '#8b5cf6',
-    teams: false,
+    accent: '#b794ff',
+    capacity: 100,
+    others: 96,
   },
   {
     slug: 'starport-autumn',
     title: '星港秋收节',
+    eyebrow: '往期回顾',
     game: '星港殖民',
-    window: [-70, -60, -55, -40],
+    description: '六个殖民地比谁的土豆先铺满环形山。冠军把铁路修到了隔壁小行星。',
     status: 'ended',
     tier: 'casual',
+    runs: [-55, -40],
+    enrolls: [-70, -60],
     club: 3,
-    accent: '#0f9f79',
-    teams: false,
+    accent: '#7fe0b1',
+    others: 18,
   },
-] as const
+]
 
 export const FIRST_EVENT = 501
 
 export function seedEvents(clock: Clock): GameEvent[] {
-  const day = (days: number) => clock.iso(days * DAY)
+  const day = (days?: number) => (days === undefined ? '' : clock.iso(days * DAY))
   return plans.map((plan, index) => ({
     id: FIRST_EVENT + index,
     slug: plan.slug,
     title: plan.title,
-    eyebrow: ['限时盖城', '每晚八点', '四人成车', '', '往期回顾'][index] ?? '',
+    eyebrow: plan.eyebrow ?? '',
     game: plan.game,
-    description: '拉上朋友报个名，房间、语音和联机网络都由平台准备好。',
-    introduction_doc: document(
-      '怎么玩',
-      '报名后按分组进入比赛房。',
-      '迟到十五分钟按弃权处理，请提前试一次联机。',
-    ),
-    rules: '尊重对手，截图留证，听裁判的。',
-    rules_doc: index % 2 ? null : document('规则', '每场三局两胜。', '比分由双方队长提交，裁判确认后生效。'),
-    enroll_starts_at: day(plan.window[0]),
-    enroll_ends_at: day(plan.window[1]),
-    starts_at: day(plan.window[2]),
-    ends_at: day(plan.window[3]),
+    description: plan.description,
+    ...eventTexts(plan.slug),
+    enroll_starts_at: day(plan.enrolls?.[0]),
+    enroll_ends_at: day(plan.enrolls?.[1]),
+    starts_at: day(plan.runs[0]),
+    ends_at: day(plan.runs[1]),
     status: plan.status,
-    tier: plan.tier,
-    club_id: plan.club === null ? null : FIRST_CLUB + plan.club,
-    capacity: plan.teams ? 64 : 0,
-    cover_url: pictureUrl('scene', `event-${plan.slug}`),
-    thumbnail_url: '',
+    tier: plan.tier ?? '',
+    club_id: plan.club === undefined ? null : FIRST_CLUB + plan.club,
+    club_event_share_template:
+      plan.club === 0 ? '{俱乐部}喊你上车！{活动}开始报名了，玩的是《{游戏}》\n{链接}\n{QQ群信息}' : '',
+    capacity: plan.capacity ?? 0,
+    cover_url: `/media/events/${plan.slug}.webp`,
+    thumbnail_url: `/media/events/${plan.slug}-small.webp`,
     accent_color: plan.accent,
-    self_service_teams: plan.teams,
-    team_member_limit: plan.teams ? 4 : 0,
-    external_signup_url: '',
+    self_service_teams: !!plan.team,
+    team_member_limit: plan.team ?? 0,
+    external_signup_url: plan.slug === 'convoy-relay' ? 'https://www.vostrala.com/events/convoy-relay' : '',
     qq_group: index ? '' : '700100200',
-    emergency_contact_qq: '10001000',
-    featured: index < 4,
+    emergency_contact_qq: plan.club === undefined ? '10001000' : '',
+    featured: plan.status !== 'ended',
+    others_registered: plan.others,
   }))
 }
 
-const teamNames = ['晚风车队', '土豆突击', '八点半', '海盐汽水']
-
-export function seedTeams(): Team[] {
-  return [0, 1].flatMap((event) =>
-    teamNames.map((name, index) => ({
-      id: 601 + event * 10 + index,
-      event_id: FIRST_EVENT + event,
-      name,
-      tag: ['WF', 'TD', '830', 'SEA'][index] ?? '',
-      about: index === 0 ? '招一名替补，晚上八点后在线' : '',
-      is_locked: index === 3,
-    })),
-  )
-}
-
-/** The first account plays in the running league; every team has its people. */
+/** The first account plays in the running league and has signed up for tonight and for the dungeon. */
 export function seedRegistrations(): Registration[] {
-  const entry = (event: number, user: number, team: number, role: Registration['role']) => ({
+  const entry = (event: number, user: number, part: Partial<Registration> = {}): Registration => ({
     event_id: FIRST_EVENT + event,
     user_id: FIRST_USER + user,
-    status: 'confirmed' as const,
-    team_id: 601 + event * 10 + team,
-    team_name: teamNames[team],
-    role,
+    status: 'confirmed',
+    team_id: null,
     panel_url: '',
     contact_qq: '123456789',
     contact_phone: '',
     game_nickname: '小满',
-  })
-  const league = [entry(1, 0, 0, 'captain'), entry(1, 1, 1, 'captain')]
-  const others = Array.from({ length: 12 }, (_, index) => {
-    const team = index % 4
-    return entry(1, 7 + index, team, team > 1 && index < 4 ? 'captain' : 'member')
-  })
-  const cup = Array.from({ length: 8 }, (_, index) =>
-    entry(0, 10 + index, index % 4, index < 4 ? 'captain' : 'member'),
-  )
-  return [...league, ...others, ...cup]
-}
-
-export function seedMatches(clock: Clock): Match[] {
-  const match = (id: number, part: Partial<Match>): Match => ({
-    id,
-    event_id: FIRST_EVENT + 1,
-    stage_id: 701,
-    stage_name: '半决赛',
-    bracket: 'main',
-    round: 1,
-    ordinal: id - 800,
-    status: 'pending',
-    home_team_id: null,
-    away_team_id: null,
-    winner_team_id: null,
-    home_score: 0,
-    away_score: 0,
-    scheduled_at: clock.iso(2 * HOUR),
-    stream_url: '',
-    next_match_id: 803,
     ...part,
   })
-  return [
-    match(801, {
-      status: 'finished',
-      home_team_id: 613,
-      away_team_id: 614,
-      winner_team_id: 614,
-      home_score: 1,
-      away_score: 2,
-      scheduled_at: clock.iso(-26 * HOUR),
-    }),
-    match(802, { status: 'live', home_team_id: 611, away_team_id: 612 }),
-    match(803, {
-      stage_id: 702,
-      stage_name: '决赛',
-      round: 2,
-      away_team_id: 614,
-      scheduled_at: clock.iso(50 * HOUR),
-      next_match_id: null,
-    }),
+  const demo = [
+    entry(1, 0, { team_id: 611, role: 'captain', panel_url: 'panel.vostrala.com:27015/isles/a7' }),
+    entry(1, 1, { team_id: 612, role: 'captain' }),
+    entry(3, 0, { status: 'checked_in' }),
+    entry(4, 0, { status: 'pending' }),
   ]
+  // Everybody else: one after the other into the teams, whose first one leads.
+  const crew = (event: number, first: number, teams: number, led: number, people: number) =>
+    Array.from({ length: people }, (_, index) => {
+      const place = index + led
+      const role = place < teams ? 'captain' : place < teams * 2 ? 'member' : 'substitute'
+      return entry(event, 6 + index, { team_id: first + (place % teams), role })
+    })
+  return [...demo, ...crew(1, 611, 8, 2, 19), ...crew(0, 601, 4, 0, 13), ...crew(5, 641, 6, 0, 18)]
 }

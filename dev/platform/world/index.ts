@@ -13,11 +13,12 @@ import {
 } from './clubs'
 import { createCodes } from './codes'
 import { seedGifts, seedTickets, type Order } from './commerce'
-import { seedEvents, seedMatches, seedRegistrations, seedTeams } from './events'
+import { seedEvents, seedRegistrations } from './events'
 import { seedGames, seedStickers } from './games'
 import { seedLedger } from './ledger'
 import { createLife } from './life'
 import { createLogins } from './logins'
+import { seedMatches, seedResults, seedTeams } from './matches'
 import { seedMedals } from './medals'
 import { demoAccounts, seedPeople, type User } from './people'
 import { seedRooms } from './rooms'
@@ -47,7 +48,7 @@ const features: FeatureFlags = {
 }
 
 /** Everything the platform knows. It starts from the seeds and lives as long as the server. */
-export function createWorld(hub: Hub, log: (line: string) => void, lively = false) {
+export function createWorld(hub: Hub, log: (line: string) => void, lively: boolean, relay: string) {
   const clock = createClock()
   let lastId = 100_000
   const nextId = () => ++lastId
@@ -68,6 +69,8 @@ export function createWorld(hub: Hub, log: (line: string) => void, lively = fals
     life: createLife(lively, log),
     logins: createLogins(clock),
     codes: createCodes(clock, accounts, log),
+    /** Where the one relay of all networks is. */
+    relay,
     settings: {
       lively,
       captcha: false,
@@ -90,6 +93,7 @@ export function createWorld(hub: Hub, log: (line: string) => void, lively = fals
     teams: seedTeams(),
     registrations: seedRegistrations(),
     matches: seedMatches(clock),
+    results: seedResults(),
     rooms: new Map(seedRooms(clock).map((room) => [room.id, room])),
     threads: new Map(seedThreads(clock, nextId, ids).map((thread) => [thread.id, thread])),
     cloudHosts: seedCloudHosts(clock),

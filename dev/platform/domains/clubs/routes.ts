@@ -3,19 +3,21 @@ import type { Call } from '../../http/call'
 import { refuse, refuseField } from '../../http/refusal'
 import type { Routes } from '../../http/routes'
 import type { World } from '../../world'
-import type { Club, Gathering } from '../../world/clubs'
+import type { Club } from '../../world/clubs'
 import type { User } from '../../world/people'
 import type { Chat } from '../chat/service'
 import { threadFor } from '../chat/threads'
-import { gameExp, titleFields } from '../person'
 import { onlineCount } from './access'
 import type { Checkins } from './checkins'
+import { createGatherings } from './gatherings'
 
 interface Application extends Records.ClubApplication {
   user_id: number
 }
 
-export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Checkins) {
+export type Clubs = ReturnType<typeof createClubs>
+
+export function createClubs(world: World, api: Routes, chat: Chat, checkins: Checkins) {
   const applications: Application[] = []
   const find = (call: Call) => world.club(call.id()) ?? refuse(404, 'club_not_found', '俱乐部不存在')
 
@@ -55,45 +57,6 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
       .filter((event) => event.club_id === call.id() && event.status !== 'ended')
       .map(({ id, title, game }) => ({ id, title, game })),
   }))
-
-  function gatheringView(gathering: Gathering, user: User): Records.ClubGathering {
-    const { people, ...shown } = gathering
-    const host = world.user(gathering.host_user_id)
-    return {
-      ...shown,
-      joined: people.size,
-      joined_by_me: people.has(user.id),
-      host_nickname: host?.nickname ?? '',
-      host_game_exp: gameExp(host, gathering.game),
-      host_medal_name: host ? titleFields(world, host, gathering.game).medal_name : '',
-    }
-  }
-
-  api.signedIn('GET /clubs/{id}/gatherings', (call, user) => ({
-    items: world.gatherings
-      .filter((gathering) => gathering.club_id === call.id())
-      .map((gathering) => gatheringView(gathering, user)),
-  }))
-
-  function gathering(call: Call): Gathering {
-    const found = world.gatherings.find((entry) => entry.id === call.id('gatheringID'))
-    return found ?? refuse(404, 'gathering_not_found', '组局不存在')
-  }
-
-  api.signedIn('POST /clubs/{id}/gatherings/{gatheringID}/join', (call, user) => {
-    const found = gathering(call)
-    if (!world.membership(user.id, found.club_id))
-      refuse(403, 'club_membership_required', '加入俱乐部后可以报名')
-    if (found.people.size >= found.max_players) refuse(400, 'gathering_full', '这局已经满员')
-    found.people.add(user.id)
-    return gatheringView(found, user)
-  })
-
-  api.signedIn('POST /clubs/{id}/gatherings/{gatheringID}/leave', (call, user) => {
-    const found = gathering(call)
-    found.people.delete(user.id)
-    return gatheringView(found, user)
-  })
 
   api.signedIn('GET /club-applications', (_call, user) => ({
     items: applications.filter((entry) => entry.user_id === user.id),
@@ -183,4 +146,22 @@ export function clubRoutes(world: World, api: Routes, chat: Chat, checkins: Chec
       ],
     }
   })
+
+  const gatherings = createGatherings(world, api, chat)
+  return {
+    /** As the club's staff do on their own pages. */
+    update(clubId: number, change: Partial<Club>) {
+      Object.assign(world.club(clubId) ?? {}, change)
+      world.hub.broadcast({ type: 'push.club.updated', club_id: clubId })
+    },
+    ban(clubId: number, userId: number) {
+      const entry = world.membership(userId, clubId)
+      if (entry) entry.banned_at = world.clock.iso()
+      world.hub.push(userId, { type: 'push.membership' })
+    },
+    /** A gathering that this user hosts, soon unless another time is given; answers its id. */
+    planGathering: gatherings.plan,
+    /** Answers the id of its room. */
+    startGathering: gatherings.start,
+  }
 }

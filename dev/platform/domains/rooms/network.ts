@@ -22,14 +22,14 @@ const QUALITY_PUSH_MS = 5000
 /** How far the server is from somebody who is alone in a room. */
 const NODE_LATENCY_MS = 12
 
-function ladder(forced: boolean): LadderRung[] {
+function ladder(relay: string, forced: boolean): LadderRung[] {
   const relays: LadderRung[] = [
-    { name: 'udp-relay', peers: ['udp://relay-1.vostrala.com:11010'], relay: 'force', proto: 'udp' },
-    { name: 'tcp-relay', peers: ['tcp://relay-1.vostrala.com:11010'], relay: 'force', proto: 'tcp' },
+    { name: 'udp-relay', peers: [`udp://${relay}`], relay: 'force', proto: 'udp' },
+    { name: 'tcp-relay', peers: [`tcp://${relay}`], relay: 'force', proto: 'tcp' },
   ]
   const direct = {
     name: 'direct',
-    peers: ['udp://entry-1.vostrala.com:11010', 'tcp://entry-1.vostrala.com:11010'],
+    peers: [`udp://${relay}`, `tcp://${relay}`],
     timeout_ms: 20_000,
   }
   return forced ? relays : [direct, ...relays]
@@ -49,9 +49,9 @@ export function createLease(
       network_secret: createHash('sha256').update(`local/${network}`).digest('hex'),
       hostname: user.nickname,
     },
-    transport: { ladder: ladder(forced), forced_relay: forced, randomize_port: true },
+    transport: { ladder: ladder(world.relay, forced), forced_relay: forced, randomize_port: true },
     requirements: { ip_broadcast: true, nic_priority: true },
-    quality: { peer_port: 18_730, echo: ['127.0.0.1:18731'] },
+    quality: { peer_port: 18_730, echo: [world.relay] },
     expires_at: world.clock.iso(LEASE_LIFE),
   }
 }

@@ -1,6 +1,6 @@
 import type { RoomDetail, RoomMatch, RoomMember, RoomSummary } from '@vostrala/api/records/rooms'
 import type { World } from '../../world'
-import type { Match } from '../../world/events'
+import type { Match } from '../../world/matches'
 import type { User } from '../../world/people'
 import type { Room } from '../../world/rooms'
 import { gameExp, titleFields } from '../person'
