@@ -14,6 +14,8 @@ export {
   applyRoomPush,
   applyServicePresence,
   forwardChatPush,
+  openClubConversation,
+  openStewardConversation,
   resyncChat,
   startChatSync,
   unreadCount,

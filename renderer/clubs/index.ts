@@ -1,15 +1,17 @@
 import { defineAsyncComponent } from 'vue'
 
-export { eventCoverClear } from './event-cover'
-export * from './later'
+export { eventCoverClear } from './events/event-cover'
+export { watchMembershipAlarm } from './alarm/membership-alarm'
+export { ReferralCard, ReferralInviteDialog, ReferralPrompt } from './referrals'
 
-export const ClubsView = () => import('./ClubsView.vue')
-export const EventDetailView = () => import('./EventDetailView.vue')
-export const EventsView = () => import('./EventsView.vue')
+export const ClubsView = () => import('./club/ClubsView.vue')
+export const EventDetailView = () => import('./event/EventDetailView.vue')
+export const EventsView = () => import('./events/EventsView.vue')
 
-export const GatheringInviteDialog = defineAsyncComponent(() => import('./GatheringInviteDialog.vue'))
-export const LoginMembershipRewardPrompt = defineAsyncComponent(
-  () => import('./LoginMembershipRewardPrompt.vue'),
+export const GatheringInviteDialog = defineAsyncComponent(
+  () => import('./gatherings/GatheringInviteDialog.vue'),
 )
-export const MembershipAlarm = defineAsyncComponent(() => import('./MembershipAlarm.vue'))
-export const ReferralPrompt = defineAsyncComponent(() => import('./ReferralPrompt.vue'))
+export const LoginMembershipRewardPrompt = defineAsyncComponent(
+  () => import('./rewards/LoginMembershipRewardPrompt.vue'),
+)
+export const MembershipAlarm = defineAsyncComponent(() => import('./alarm/MembershipAlarm.vue'))

@@ -16,6 +16,7 @@ export { onlineCountLabel } from './lobby/online-count'
 export { roomsLayout } from './lobby/rooms-layout'
 export { useRoomRealname } from './room-realname'
 export { default as RoomRealnamePrompt } from './RoomRealnamePrompt.vue'
+export { useCopied } from './widgets/copied'
 
 export const JoinView = () => import('./join-code/JoinView.vue')
 export const LobbyView = () => import('./lobby/LobbyView.vue')
@@ -28,5 +29,6 @@ export const RoomJoinMembershipDialog = defineAsyncComponent(
 )
 export const RoomPasswordDialog = defineAsyncComponent(() => import('./gate/RoomPasswordDialog.vue'))
 export const CreateRoomDialog = defineAsyncComponent(() => import('./create/CreateRoomDialog.vue'))
+export const GameLogo = defineAsyncComponent(() => import('./lobby/GameLogo.vue'))
 export const RoomLayoutSwitch = defineAsyncComponent(() => import('./lobby/RoomLayoutSwitch.vue'))
 export const RoomList = defineAsyncComponent(() => import('./lobby/list/RoomList.vue'))

@@ -1,5 +1,5 @@
 export { activeGuide, canShowGuide, claimGuide, markGuideShown, releaseGuide } from './guide'
-export { startRoomOnboarding, watchRoomOnboarding } from './later'
+export { startRoomOnboarding, startSoftwareOnboarding, watchRoomOnboarding } from './later'
 export {
   isTeachingEvent,
   teachingScopeKey,

@@ -1,5 +1,8 @@
-// Seams: what the room page asks of the room tour. There is no tour to show yet, so neither takes the guide lock,
-// marks it as shown or sets `roomOnboardingOpen`, which would hide the page behind nothing.
+// Seams: what pages ask of the tours. There is no tour to show yet, so none of these takes the guide lock, marks it as
+// shown or sets `roomOnboardingOpen`, which would hide the page behind nothing.
+
+/** Opens the tour through the client for the user, also when they have seen it before. */
+export function startSoftwareOnboarding(_userId: number, _includeEvents: boolean): void {}
 
 /** Opens the room tour for the user, also when they have seen it before. */
 export function startRoomOnboarding(

@@ -1,17 +1,25 @@
 import { api } from '../../core/api'
 import { isStewardConversationFor } from '../model'
 import { useChat } from './shared-store'
+import { signedInUserId } from './state'
 
-/** Opens a member's conversation with the club's staff and gives its id; nothing once the caller has moved on. */
+/**
+ * Opens a member's conversation with the club's staff, the user's own or another's, and gives its id; nothing once
+ * the caller has moved on. With `checkin` the server puts the day's check-in card into it.
+ */
 export async function openStewardConversation(
   club: { id: number; name?: string; avatar_url?: string | null },
   memberId: number,
   isCurrent: () => boolean,
+  checkin = false,
 ): Promise<number | undefined> {
   const chat = useChat()
+  const own = memberId === signedInUserId()
   const open = chat.beginClubServiceOpen()
   try {
-    const { id, summary } = await api.openClubServiceConversation(club.id, memberId)
+    const { id, summary } = await (checkin
+      ? api.openClubCheckinConversation(club.id)
+      : api.openClubServiceConversation(club.id, own ? 0 : memberId))
     if (!isCurrent()) return
     const listed = () =>
       chat.conversations.find((row) => isStewardConversationFor(row, id, club.id, memberId))
@@ -20,7 +28,11 @@ export async function openStewardConversation(
     if (!fetched) {
       await chat.waitForHydration()
       if (!isCurrent()) return
-      if (!listed()) {
+      // The inbox is for the staff's eyes; the user's own conversations are all in the list.
+      if (!listed() && own) {
+        await chat.loadConversations()
+        if (!isCurrent()) return
+      } else if (!listed()) {
         const item = await api.getClubServiceInboxItem(club.id, id)
         if (!isCurrent()) return
         // A push or a list load may have brought it meanwhile.
@@ -30,7 +42,7 @@ export async function openStewardConversation(
     }
     const row = fetched ?? listed()
     if (!row || !isStewardConversationFor(row, id, club.id, memberId) || !open.register(row, !!fetched))
-      throw new Error('打开管家会话失败')
+      throw new Error(checkin ? '打开签到会话失败' : '打开管家会话失败')
     return id
   } finally {
     open.finish()

@@ -1,8 +1,6 @@
-import type { Conversation } from '@vostrala/api/records/chat'
 import { onScopeDispose, watch, type Ref } from 'vue'
-import { api } from '../../../core/api'
-import { clubEntry } from '../../../core/directories'
 import { socketReady, socketRequest } from '../../../core/socket'
+import { openClubConversation } from '../../store'
 import type { Selection } from './selection'
 
 /** Shows a club's channel, unless the selection has moved or `wanted` says no by the time that it is there. */
@@ -11,29 +9,11 @@ export async function openClubChannel(
   clubId: number,
   wanted = () => true,
 ): Promise<void> {
-  const { chat } = selection
   const latest = selection.beginMove()
   const valid = () => latest() && wanted()
   try {
-    const answer = await api.openClubConversation(clubId)
-    if (!valid()) return
-    const existing = chat.conversations.find(({ id }) => id === answer.id)
-    const club_name = answer.club_name ?? (clubEntry(clubId)?.name || existing?.club_name || null)
-    const row: Conversation = { ...existing, ...answer, club_name }
-    if (answer.temporary) {
-      const quiet = {
-        unread: 0,
-        muted: true,
-        pinned: false,
-        last_read_seq: row.last_seq,
-        last_mention_seq: 0,
-      }
-      chat.openPreview({ ...row, ...quiet })
-    } else {
-      chat.promotePreview(row.id)
-      chat.putConversation(row)
-    }
-    selection.showChat(row.id)
+    const id = await openClubConversation(clubId, valid)
+    if (id) selection.showChat(id)
   } catch (failure) {
     if (!valid()) return
     if (selection.channel.value === 'room') selection.reselectAfterRoom()

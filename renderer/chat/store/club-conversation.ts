@@ -1,0 +1,31 @@
+import type { Conversation } from '@vostrala/api/records/chat'
+import { api } from '../../core/api'
+import { clubEntry } from '../../core/directories'
+import { useChat } from './shared-store'
+
+/** Brings a club's channel into the store and gives its id; nothing once the caller has moved on. */
+export async function openClubConversation(
+  clubId: number,
+  isCurrent: () => boolean,
+): Promise<number | undefined> {
+  const chat = useChat()
+  const answer = await api.openClubConversation(clubId)
+  if (!isCurrent()) return
+  const existing = chat.conversations.find(({ id }) => id === answer.id)
+  const club_name = answer.club_name ?? (clubEntry(clubId)?.name || existing?.club_name || null)
+  const row: Conversation = { ...existing, ...answer, club_name }
+  if (answer.temporary) {
+    const quiet = {
+      unread: 0,
+      muted: true,
+      pinned: false,
+      last_read_seq: row.last_seq,
+      last_mention_seq: 0,
+    }
+    chat.openPreview({ ...row, ...quiet })
+  } else {
+    chat.promotePreview(row.id)
+    chat.putConversation(row)
+  }
+  return row.id
+}

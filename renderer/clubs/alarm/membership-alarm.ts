@@ -1,0 +1,118 @@
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { shallowRef, watch } from 'vue'
+import { getClubDetail } from '../../core/api/clubs'
+import { invalidateResources } from '../../core/api/mutation'
+import { getRoom } from '../../core/api/rooms'
+import { cachedRef, fetchResource, isClubStaff, useAccount } from '../../core/data'
+import { clubEntry } from '../../core/directories'
+import { refreshMe } from '../../core/session'
+import { playAlarmSound, stopAlarmSound } from './alarm-sound'
+import { dueWarning, latestMembership } from './due-warning'
+
+const POLL_MS = 20_000
+const FIRED_KEY = 'vsl.membership-alarm.fired'
+const MOST_KEYS = 40
+
+/** The notice that `MembershipAlarm` shows. An empty label: the membership has run out. */
+export const membershipAlarm = shallowRef<{ clubId: number; label: string; expiresAt: string }>()
+
+/** The warnings that were given, newest last, also before a restart. */
+let fired: string[] = []
+
+function loadFired() {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(FIRED_KEY) ?? '[]')
+    if (Array.isArray(stored)) fired = stored
+  } catch {
+    // What is known in this page still holds.
+  }
+}
+
+function addFired(key: string) {
+  fired = [...fired, key].slice(-MOST_KEYS)
+  try {
+    localStorage.setItem(FIRED_KEY, JSON.stringify(fired))
+  } catch {
+    // Only a restart would repeat the warning.
+  }
+}
+
+function clearAlarm() {
+  membershipAlarm.value = undefined
+  stopAlarmSound()
+}
+
+function evaluate({ event_id, club_id }: RoomDetail) {
+  // Neither an event's players nor a club's staff need a membership to stay.
+  if (event_id != null || isClubStaff(club_id)) return clearAlarm()
+  const { myClubs } = useAccount()
+  // Any club's membership opens the lobby's rooms.
+  const memberships = club_id == null ? myClubs : myClubs.filter((entry) => entry.club_id === club_id)
+  const now = Date.now()
+  const due = dueWarning(memberships, now, fired)
+  if (!due) {
+    const told = membershipAlarm.value
+    if (told && told.expiresAt !== latestMembership(memberships, now)?.access_until) clearAlarm()
+    return
+  }
+  // Before the sound, so that whatever fails after this doesn't repeat it every 20 seconds.
+  addFired(due.key)
+  playAlarmSound(due.sound)
+  const { club_id: clubId, access_until: expiresAt } = due.membership
+  membershipAlarm.value = { clubId, label: due.label, expiresAt }
+  // Its reply brings the name of a club that none has mentioned yet.
+  if (!clubEntry(clubId)) getClubDetail(clubId).catch(() => {})
+  if (due.label) return
+  refreshMe().catch(() => {})
+  invalidateResources(['club-detail', 'club-pricing', 'events'])
+}
+
+/** Warns a user in a room before the membership that keeps them there runs out; returns what ends that. */
+export function watchMembershipAlarm(): () => void {
+  const account = useAccount()
+  loadFired()
+
+  function watchRoom(roomId: number) {
+    const cached = cachedRef<RoomDetail | undefined>('room-detail', () => undefined, [roomId])
+    let current = true
+    let polling = false
+
+    async function poll() {
+      if (polling) return
+      polling = true
+      try {
+        const room =
+          cached.value ??
+          (await fetchResource('room-detail', ({ signal }) => getRoom(roomId, signal), false, [roomId]))
+        if (current) evaluate(room)
+      } catch {
+        // The next round asks again.
+      } finally {
+        polling = false
+      }
+    }
+
+    void poll()
+    const timer = setInterval(poll, POLL_MS)
+    // A renewal takes its notice away at once.
+    const stopMemberships = watch(() => account.myClubs, poll)
+    return () => {
+      current = false
+      clearInterval(timer)
+      stopMemberships()
+    }
+  }
+
+  const stop = watch(
+    [() => account.currentUser?.id, () => account.currentActiveRoom?.id],
+    ([userId, roomId], _before, onCleanup) => {
+      clearAlarm()
+      if (userId !== undefined && roomId !== undefined) onCleanup(watchRoom(roomId))
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  return () => {
+    stop()
+    clearAlarm()
+  }
+}

@@ -1,0 +1,36 @@
+import type { Club, ClubGathering } from '@vostrala/api/records/clubs'
+import { computed, ref, type Ref } from 'vue'
+import { buildGatheringInviteText } from '../../chat'
+import { gameName } from '../../core/catalog'
+import { formatTime } from '../../core/format'
+import { useCopied } from '../../rooms/widgets/copied'
+import type { NoticeSlot } from '../../ui'
+
+/** Copies the text by which others can sign up, and marks for a moment whose it was. */
+export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: NoticeSlot) {
+  const { copied, copy } = useCopied()
+  const last = ref(0)
+
+  async function shareGathering(gathering: ClubGathering) {
+    const start = new Date(gathering.starts_at)
+    const text = buildGatheringInviteText({
+      club: club.value?.name ?? '俱乐部',
+      playstyle: gathering.playstyle_label,
+      intensity: gathering.intensity_label,
+      game: gameName(gathering.game),
+      when: `${start.getMonth() + 1}月${start.getDate()}日 ${formatTime(gathering.starts_at)}`,
+      joined: gathering.joined,
+      maxPlayers: gathering.max_players,
+      clubId: gathering.club_id,
+      gatheringId: gathering.id,
+    })
+    try {
+      await copy(text)
+      last.value = gathering.id
+    } catch {
+      notice.show('复制分享文案失败，请稍后再试')
+    }
+  }
+
+  return { sharingGathering: computed(() => (copied.value ? last.value : 0)), shareGathering }
+}

@@ -1,0 +1,96 @@
+import { isId } from '@vostrala/api/id'
+import type { Club } from '@vostrala/api/records/clubs'
+import { storeToRefs } from 'pinia'
+import { computed, onScopeDispose, ref, watch } from 'vue'
+import { useRoute, useRouter } from 'vue-router'
+import { api } from '../../../core/api'
+import { accountEpoch, useResource } from '../../../core/data'
+import { useSession } from '../../../core/session'
+import { useWorkspace } from '../../../core/workspace'
+
+export type ClubPage = ReturnType<typeof useClubPage>
+
+/** What all subjects of the page share: which club it shows, and where the user stands with it. */
+export function useClubPage() {
+  const route = useRoute()
+  const router = useRouter()
+  const { currentUser: session, myClubs } = useSession()
+  const { selectedClub } = storeToRefs(useWorkspace())
+
+  const listing = useResource(
+    'clubs',
+    [],
+    () => api.listAllClubs(),
+    (): Club[] => [],
+  )
+  /** The user's own clubs first. */
+  const railClubs = computed(() => {
+    const mine = new Set(myClubs.value.map(({ club_id }) => club_id))
+    return listing.data.value.toSorted((one, other) => Number(mine.has(other.id)) - Number(mine.has(one.id)))
+  })
+
+  const clubId = computed<number>((last) => {
+    // The route moves on before the page is gone, and the page must not turn to another club meanwhile.
+    if (route.name !== 'clubs') return last ?? 0
+    const asked = Number(route.query.club)
+    if (isId(asked)) return asked
+    const clubs = railClubs.value
+    const remembered = clubs.length > 1 && clubs.find(({ id }) => id === selectedClub.value)
+    return (remembered || clubs[0])?.id ?? 0
+  })
+  watch(
+    clubId,
+    (id) => {
+      if (id > 0) selectedClub.value = id
+    },
+    { immediate: true, flush: 'sync' },
+  )
+
+  const shown = computed(() => clubId.value > 0)
+  const detail = useResource(
+    'club-detail',
+    () => [clubId.value],
+    () => api.getClubDetail(clubId.value),
+    () => null,
+    shown,
+  )
+  const selected = computed(() => {
+    const club = detail.data.value?.club
+    return club?.id === clubId.value ? club : null
+  })
+  const joinedClub = computed(() => myClubs.value.find(({ club_id }) => club_id === clubId.value))
+
+  let visits = 0
+  const resets: (() => void)[] = []
+  function leave() {
+    visits += 1
+    for (const reset of resets) reset()
+  }
+  // At once, so that after a wait one question to `visit` answers for the club, the account and the page.
+  watch([clubId, accountEpoch, () => session.value?.id], leave, { flush: 'sync' })
+  onScopeDispose(leave)
+
+  /** Called before a wait; what it returns says afterwards whether the same user still looks at the same club. */
+  function visit(): () => boolean {
+    const own = visits
+    return () => own === visits
+  }
+
+  return {
+    router,
+    session,
+    listing,
+    railClubs,
+    clubId,
+    shown,
+    detail,
+    selected,
+    joinedClub,
+    banned: computed(() => Boolean(joinedClub.value?.banned_at)),
+    /** Why the last step failed; the screen shows it as a notice. */
+    channelError: ref(''),
+    visit,
+    /** What was begun at one club, or by one user, must not go on at the next. */
+    onLeave: (reset: () => void) => void resets.push(reset),
+  }
+}

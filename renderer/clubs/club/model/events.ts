@@ -1,0 +1,30 @@
+import type { Event } from '@vostrala/api/records/events'
+import { computed, reactive } from 'vue'
+import { api } from '../../../core/api'
+import { useResource } from '../../../core/data'
+import { useWorkspace } from '../../../core/workspace'
+import type { ClubPage } from './club-page'
+import type { ClubsMembers } from './members'
+
+const twoDigits = (count: number) => String(count).padStart(2, '0')
+
+export function useClubEvents({ clubId, shown, router }: ClubPage) {
+  const events = useResource(
+    'events',
+    [],
+    () => api.listEvents(),
+    () => ({ items: [], registered: [], mine: [] }),
+    shown,
+  )
+  return {
+    eventsQuery: reactive(events),
+    eventsLoading: events.loading,
+    clubEvents: computed(() => events.data.value.items.filter(({ club_id }) => club_id === clubId.value)),
+    eventMonth: (time: string) => `${twoDigits(new Date(time).getMonth() + 1)}月`,
+    eventDay: (time: string) => twoDigits(new Date(time).getDate()),
+    openEvent({ id, slug }: Event) {
+      useWorkspace().selectedEvent = id
+      return router.push({ name: 'event-detail', params: { slug } })
+    },
+  } satisfies ClubsMembers
+}

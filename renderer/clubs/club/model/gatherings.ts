@@ -1,0 +1,72 @@
+import type { ClubGathering } from '@vostrala/api/records/clubs'
+import { computed, reactive, ref, watch } from 'vue'
+import { api } from '../../../core/api'
+import { featureFlags, refreshResources, useResource } from '../../../core/data'
+import { inTime } from '../../../core/request'
+import { pollWhileVisible, windowVisible } from '../../../ui'
+import type { ClubPage } from './club-page'
+import { useListRefresh } from './list-refresh'
+import type { ClubsMembers } from './members'
+import { useStep } from './step'
+
+const POLL_MS = 30_000
+/** The machine may sleep or change its clock, so no wait is longer than this. */
+const LONGEST_WAIT_MS = 60_000
+
+const startOf = ({ starts_at }: ClubGathering) => Date.parse(starts_at)
+
+/** The gatherings that haven't started yet; each leaves the list at its own time. */
+function useUpcoming(all: () => readonly ClubGathering[]) {
+  const now = ref(Date.now())
+  const upcoming = computed(() => all().filter((gathering) => startOf(gathering) > now.value))
+
+  watch(
+    [all, windowVisible],
+    ([, visible], _before, onCleanup) => {
+      let timer: ReturnType<typeof setTimeout> | undefined
+      function tick() {
+        now.value = Date.now()
+        if (!visible || upcoming.value.length === 0) return
+        const next = Math.min(...upcoming.value.map(startOf)) - now.value
+        timer = setTimeout(tick, Math.min(next, LONGEST_WAIT_MS))
+      }
+      tick()
+      onCleanup(() => clearTimeout(timer))
+    },
+    { immediate: true },
+  )
+  return upcoming
+}
+
+export function useClubGatherings(page: ClubPage) {
+  const { clubId } = page
+  const gatherings = useResource(
+    'club-gatherings',
+    () => [clubId.value],
+    () => api.listClubGatherings(clubId.value),
+    (): ClubGathering[] => [],
+    () => page.shown.value && featureFlags.club_gatherings,
+  )
+  const clubGatherings = useUpcoming(() => gatherings.data.value)
+  const { refreshing, refresh } = useListRefresh('club-gatherings', gatherings.loading)
+
+  pollWhileVisible(() => {
+    if (featureFlags.club_gatherings && page.shown.value && !gatherings.loading.value)
+      void refreshResources(['club-gatherings'])
+  }, POLL_MS)
+
+  const { running: gatheringAction, run } = useStep(page, 0)
+  const change = (send: typeof api.joinClubGathering, otherwise: string) => (gatheringId: number) =>
+    run(gatheringId, otherwise, () => inTime(send({ clubId: clubId.value, gatheringId })))
+
+  return {
+    gatheringsQuery: reactive(gatherings),
+    gatheringsLoading: gatherings.loading,
+    clubGatherings,
+    refreshingGatherings: refreshing,
+    refreshGatherings: refresh,
+    gatheringAction,
+    joinGathering: change(api.joinClubGathering, '报名失败'),
+    leaveGathering: change(api.leaveClubGathering, '退出失败'),
+  } satisfies ClubsMembers
+}

@@ -1,0 +1,135 @@
+import type { Club } from '@vostrala/api/records/clubs'
+import { computed, shallowRef, watch } from 'vue'
+import { api } from '../../../core/api'
+import { membershipState } from '../../../core/club-membership'
+import { featureFlags, useResource } from '../../../core/data'
+import { formatMoney } from '../../../core/format'
+import { inTime } from '../../../core/request'
+import { promoRemaining } from '../../../membership'
+import { useClubRoomAccess } from '../../../rooms'
+import { failureText } from '../../../ui'
+import type { ClubPage } from './club-page'
+import type { ClubsMembers } from './members'
+
+/*
+ * Each way to a membership starts with an intent, and at most one is under way:
+ * begin → tickets → paid   where day tickets can be used, as long as the user has some and wants to
+ *       ↘ payment → paid
+ * paid → what the membership was wanted for, once the account shows it
+ */
+type Goal = 'subscribe' | 'create-room' | 'checkin'
+
+export type MembershipFlow = ReturnType<typeof useMembership>
+
+export function useMembership(
+  page: ClubPage,
+  next: Record<Exclude<Goal, 'subscribe'>, (club: Club) => unknown>,
+) {
+  const { clubId, selected, joinedClub, banned, channelError } = page
+  const access = useClubRoomAccess(() => clubId.value)
+  const pricing = useResource(
+    'club-pricing',
+    () => [clubId.value],
+    () => api.getClubPricing(clubId.value),
+    () => null,
+    page.shown,
+  )
+
+  const intent = shallowRef<{ club: Club; goal: Goal } | null>(null)
+  const ticketClub = shallowRef<Club | null>(null)
+  const buyingClub = shallowRef<Club | null>(null)
+  const closings: (() => void)[] = []
+
+  function closeMembership() {
+    intent.value = ticketClub.value = buyingClub.value = null
+    for (const close of closings) close()
+  }
+  page.onLeave(closeMembership)
+
+  function begin(goal: Goal): boolean {
+    if (!selected.value || !page.session.value || banned.value || intent.value) return false
+    channelError.value = ''
+    intent.value = { club: selected.value, goal }
+    return true
+  }
+
+  /** Money instead of day tickets. */
+  function rechargeMembership() {
+    if (!intent.value) return
+    const { club, goal } = intent.value
+    ticketClub.value = null
+    if (goal !== 'checkin' || featureFlags.payments || featureFlags.ticket_usage) buyingClub.value = club
+    else {
+      closeMembership()
+      channelError.value = '当前俱乐部会员未生效，会员开通暂不可用'
+    }
+  }
+
+  function want(goal: Goal) {
+    if (!begin(goal)) return
+    if (featureFlags.ticket_usage) ticketClub.value = selected.value
+    else rechargeMembership()
+  }
+  watch(
+    () => featureFlags.ticket_usage,
+    (on) => {
+      if (!on && ticketClub.value) rechargeMembership()
+    },
+  )
+
+  async function membershipPaid() {
+    const own = intent.value
+    if (!own) return
+    try {
+      // The day tickets' dialog stays locked until this is through.
+      await inTime(Promise.all([api.refreshMe(), page.detail.refetch(), pricing.refetch()]))
+      if (intent.value !== own) return
+      if (membershipState(joinedClub.value) !== 'active')
+        throw new Error('会员权益尚未同步，请刷新后重试原操作')
+    } catch (failure) {
+      if (intent.value !== own) return
+      closeMembership()
+      const reason = failureText(failure, '会员状态刷新失败')
+      channelError.value = `会员开通已成功，但未能继续原操作：${reason}。请刷新后重试，无需重复兑换或充值。`
+      return
+    }
+    if (own.goal === 'subscribe') {
+      // The payment's dialog stays: it says that it went well, and closes by itself.
+      intent.value = ticketClub.value = null
+    } else {
+      closeMembership()
+      next[own.goal](own.club)
+    }
+  }
+
+  return {
+    want,
+    /** Straight to the payment's dialog, in place of whatever was open. */
+    openPayment(): boolean {
+      closeMembership()
+      if (!begin('subscribe')) return false
+      buyingClub.value = selected.value
+      return true
+    },
+    close: closeMembership,
+    onClose: (close: () => void) => void closings.push(close),
+    members: {
+      expiresAt: computed(() => joinedClub.value?.access_until ?? null),
+      subscribed: access.subscribed,
+      canCreateRoom: access.canCreateRoom,
+      roomAccessLoading: access.loading,
+      roomAccessError: access.error,
+      refreshRoomAccess: access.refresh,
+      pricing: pricing.data,
+      money: formatMoney,
+      promoLeft: promoRemaining,
+      ticketClub,
+      buyingClub,
+      subscribeMembership: () => want('subscribe'),
+      renewMembershipForRoom: () => want('create-room'),
+      rechargeMembership,
+      closeMembership,
+      membershipPaid,
+    } satisfies ClubsMembers,
+  }
+}

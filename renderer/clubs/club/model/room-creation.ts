@@ -1,0 +1,40 @@
+import type { Club } from '@vostrala/api/records/clubs'
+import { shallowRef, watch } from 'vue'
+import { membershipState } from '../../../core/club-membership'
+import { useRoomRealname } from '../../../rooms'
+import type { ClubPage } from './club-page'
+import type { ClubsMembers } from './members'
+
+/** The form for a new room of the club, and the verified name that it needs. */
+export function useRoomCreation(page: ClubPage) {
+  const { needsRoomRealname, roomRealnameOpen, requireRoomRealname, closeRoomRealname } = useRoomRealname()
+  const creatingClub = shallowRef<Club | null>(null)
+  /** Its membership was bought for a room, and the form waits for the user's name. */
+  const waitingClub = shallowRef<Club | null>(null)
+
+  function openRoomForm(club: Club): boolean {
+    if (!requireRoomRealname()) return false
+    creatingClub.value = club
+    return true
+  }
+
+  watch([roomRealnameOpen, needsRoomRealname], ([open, needed]) => {
+    const club = waitingClub.value
+    if (!club || (open && needed)) return
+    waitingClub.value = null
+    if (needed || membershipState(page.joinedClub.value) !== 'active') return
+    closeRoomRealname()
+    openRoomForm(club)
+  })
+  page.onLeave(() => {
+    creatingClub.value = waitingClub.value = null
+    closeRoomRealname()
+  })
+
+  return {
+    openAfterPurchase(club: Club) {
+      if (!openRoomForm(club)) waitingClub.value = club
+    },
+    members: { creatingClub, openRoomForm } satisfies ClubsMembers,
+  }
+}

@@ -1,0 +1,25 @@
+import type { RoomSummary } from '@vostrala/api/records/rooms'
+import { reactive } from 'vue'
+import { api } from '../../../core/api'
+import { useResource } from '../../../core/data'
+import type { ClubPage } from './club-page'
+import { useListRefresh } from './list-refresh'
+import type { ClubsMembers } from './members'
+
+export function useClubRooms({ clubId, shown }: ClubPage) {
+  const rooms = useResource(
+    'club-rooms',
+    () => [clubId.value],
+    async () => (await api.listRooms({ club_id: clubId.value })).items ?? [],
+    (): RoomSummary[] => [],
+    shown,
+  )
+  const { refreshing, refresh } = useListRefresh('club-rooms', rooms.loading)
+  return {
+    roomsQuery: reactive(rooms),
+    roomsLoading: rooms.loading,
+    clubRooms: rooms.data,
+    refreshingRooms: refreshing,
+    refreshRooms: refresh,
+  } satisfies ClubsMembers
+}

@@ -1,0 +1,59 @@
+import type { ClubGathering } from '@vostrala/api/records/clubs'
+import { inject, provide, reactive, ref, shallowRef, watch, type InjectionKey } from 'vue'
+import { useTeachingScope, useViewModel } from '../../teaching'
+import { useTransientNotice, type NoticeSlot } from '../../ui'
+import { useGatheringSharing } from './gathering-sharing'
+import { useClubsViewModel } from './model'
+
+function createScreen(notice: NoticeSlot) {
+  const model = useViewModel('ClubsView', () => {
+    const live = useClubsViewModel()
+    return { ...live, ...useGatheringSharing(live.selected, notice) }
+  })
+  const club = reactive(model)
+  const inTour = useTeachingScope() !== null
+
+  // At once: the same failure twice is cleared in between, and would else pass for no change.
+  for (const text of [() => club.channelError, () => club.gatheringsQuery?.errorText])
+    watch(text, (now) => now && notice.show(now), { flush: 'sync' })
+
+  /** What the button does depends on whether the user may open rooms, may not any more, or nobody could tell. */
+  function openRoom() {
+    if (inTour || !club.selected || club.banned) return
+    if (club.canCreateRoom) return void club.openRoomForm(club.selected)
+    if (!club.expiresAt || club.roomAccessLoading) return
+    if (!club.roomAccessError) return club.renewMembershipForRoom()
+    notice.show('未能查询开房资格，正在重试')
+    club.refreshRoomAccess().catch(() => {})
+  }
+
+  /** The club whose invite code is shown; 0 for none. */
+  const invitingClub = ref(0)
+  watch(
+    () => club.features?.club_referrals,
+    () => (invitingClub.value = 0),
+  )
+
+  return {
+    club,
+    notice,
+    openRoom,
+    invitingClub,
+    /** The user is the last one in it, and is asked before it goes. */
+    dissolving: shallowRef<ClubGathering | null>(null),
+    viewingPlayer: ref(0),
+  }
+}
+
+export type ClubsScreen = ReturnType<typeof createScreen>
+
+const screenKey: InjectionKey<ClubsScreen> = Symbol('clubs-screen')
+
+/** The page's one model, live or a tour's, and what only its screen knows; for the page and all its regions. */
+export function provideClubsScreen(): ClubsScreen {
+  const screen = createScreen(useTransientNotice())
+  provide(screenKey, screen)
+  return screen
+}
+
+export const useClubsScreen = (): ClubsScreen => inject(screenKey)!

@@ -1,0 +1,96 @@
+import { computed, onMounted, ref, shallowRef, watch, type ShallowRef } from 'vue'
+import { horizontalWheel, windowVisible } from '../../ui'
+
+const TURN_MS = 8000
+const SWIPE_PX = 50
+/** A swipe goes sideways at least this much more than up or down. */
+const SWIPE_SLOPE = 1.5
+
+/**
+ * The carousel's hand: by itself, by wheel, by finger. It lives as long as its slides: whoever shows others starts
+ * anew, so that neither a drag nor the inertia of a wheel reaches them.
+ */
+export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, count: number) {
+  const index = ref(0)
+  const direction = ref<1 | -1>(1)
+  const hovered = ref(false)
+  const focused = ref(false)
+  const drag = shallowRef<{ id: number; x: number; y: number } | null>(null)
+  const readWheel = horizontalWheel()
+
+  function show(target: number) {
+    const next = ((target % count) + count) % count
+    if (next === index.value) return
+    direction.value = next > index.value ? 1 : -1
+    index.value = next
+  }
+
+  const resting = computed(
+    () => hovered.value || focused.value || drag.value !== null || !windowVisible.value,
+  )
+  const still = count < 2 || window.matchMedia('(prefers-reduced-motion: reduce)').matches
+  watch(
+    [resting, index],
+    ([rests], _before, onCleanup) => {
+      if (still || rests) return
+      const timer = setTimeout(() => show(index.value + 1), TURN_MS)
+      onCleanup(() => clearTimeout(timer))
+    },
+    { immediate: true },
+  )
+  // The pointer that rests on slides which have just been replaced doesn't enter again.
+  onMounted(() => (hovered.value = root.value?.matches(':hover') ?? false))
+
+  function onWheel(event: WheelEvent) {
+    const sideways = Math.abs(event.deltaX) > Math.abs(event.deltaY)
+    const { ctrlKey, deltaMode } = event
+    const { width = 0, height = 0 } = root.value?.getBoundingClientRect() ?? {}
+    const step = readWheel(
+      { deltaX: sideways ? event.deltaX : event.deltaY, deltaY: 0, deltaMode, ctrlKey },
+      event.timeStamp,
+      sideways ? width : height,
+    )
+    if (step.handled) event.preventDefault()
+    if (step.direction) show(index.value + step.direction)
+  }
+
+  function onPointerdown(event: PointerEvent) {
+    if (event.pointerType !== 'touch') return
+    const onControl = (event.target as Element).closest('button, a, input, select, textarea')
+    // A second finger is no swipe any more.
+    if (drag.value || !event.isPrimary || onControl) return void (drag.value = null)
+    drag.value = { id: event.pointerId, x: event.clientX, y: event.clientY }
+    root.value?.setPointerCapture(event.pointerId)
+  }
+
+  function onPointerup(event: PointerEvent) {
+    const start = drag.value
+    if (start?.id !== event.pointerId) return
+    drag.value = null
+    const [x, y] = [event.clientX - start.x, event.clientY - start.y]
+    if (Math.abs(x) > SWIPE_PX && Math.abs(x) > Math.abs(y) * SWIPE_SLOPE)
+      show(index.value + (x < 0 ? 1 : -1))
+  }
+  const endDrag = () => void (drag.value = null)
+
+  return {
+    index,
+    direction,
+    show,
+    listeners:
+      count < 2
+        ? {}
+        : {
+            pointerenter: () => (hovered.value = true),
+            pointerleave: () => (hovered.value = false),
+            focusin: () => (focused.value = true),
+            focusout: ({ relatedTarget }: FocusEvent) =>
+              (focused.value = root.value?.contains(relatedTarget as Node | null) ?? false),
+            wheel: onWheel,
+            pointerdown: onPointerdown,
+            pointerup: onPointerup,
+            pointercancel: endDrag,
+            lostpointercapture: endDrag,
+          },
+  }
+}

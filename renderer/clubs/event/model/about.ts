@@ -1,0 +1,29 @@
+import { ref } from 'vue'
+import { api } from '../../../core/api'
+import type { PageActions } from './actions'
+import type { EventRecord } from './event'
+import type { Members } from './members'
+import type { Teams } from './teams'
+
+/** What the captain writes about the team. */
+export function useTeamAbout({ event }: EventRecord, { myTeam, teamsQuery }: Teams, { run }: PageActions) {
+  const editingAbout = ref(false)
+  const aboutDraft = ref('')
+
+  function startEditAbout() {
+    aboutDraft.value = myTeam.value?.about ?? ''
+    editingAbout.value = true
+  }
+
+  async function saveAbout() {
+    const about = aboutDraft.value.trim()
+    const saved = await run(
+      () => api.updateEventTeam({ id: event.value!.id, about }),
+      '保存失败',
+      teamsQuery.refresh,
+    )
+    if (saved) editingAbout.value = false
+  }
+
+  return { editingAbout, aboutDraft, startEditAbout, saveAbout } satisfies Members
+}

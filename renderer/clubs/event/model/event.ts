@@ -1,0 +1,70 @@
+import { computed, reactive, watch } from 'vue'
+import { api } from '../../../core/api'
+import { useResource } from '../../../core/data'
+import { formatDate, formatMonthDayTime, formatTime } from '../../../core/format'
+import { apiBase } from '../../../core/request'
+import { useWorkspace } from '../../../core/workspace'
+import {
+  enrollPhaseText,
+  eventPhase,
+  eventStatusText,
+  eventTierText,
+  type EventPhase,
+} from '../../events/rules'
+import type { Members } from './members'
+
+const eventTime = (time?: string) => `${formatDate(time)} ${formatTime(time)}`.trim()
+
+const signupLabels: Partial<Record<EventPhase, string>> = {
+  ended: '活动已结束',
+  upcoming: '报名还没开始',
+  closed: '报名已经截止',
+}
+
+/** The event itself, and where it stands. */
+export function useEventRecord(slug: string) {
+  const eventQuery = reactive(
+    useResource(
+      'event-detail',
+      [slug],
+      () => api.getEvent(slug),
+      () => null,
+      slug !== '',
+    ),
+  )
+  const event = computed(() => eventQuery.data)
+  const phase = computed(() => (event.value ? eventPhase(event.value) : 'open'))
+
+  const enrollWindow = computed(() => {
+    const { enroll_starts_at: start, enroll_ends_at: end } = event.value ?? {}
+    if (!start && !end) return ''
+    return `${start ? eventTime(start) : '即日起'} 至 ${end ? eventTime(end) : '活动结束'}`
+  })
+
+  // The events page shows next what was looked at here.
+  watch(
+    () => event.value?.id,
+    (id) => {
+      if (id) useWorkspace().selectedEvent = id
+    },
+    { immediate: true },
+  )
+
+  return {
+    eventQuery,
+    event,
+    contentAssetBase: `${apiBase()}/public/events/${encodeURIComponent(slug)}/assets`,
+    phase,
+    ended: computed(() => phase.value === 'ended'),
+    enrollOpen: computed(() => phase.value === 'open'),
+    status: computed(() => (event.value ? eventStatusText(event.value) : '')),
+    enrollWindow,
+    signupLabel: computed(() => signupLabels[phase.value] ?? '立即报名'),
+    eventTierText,
+    enrollPhaseText,
+    eventTime,
+    dateTime: formatMonthDayTime,
+  } satisfies Members
+}
+
+export type EventRecord = ReturnType<typeof useEventRecord>

@@ -1,0 +1,163 @@
+import type { EventMatch, MatchResultEntry, MatchResultRequest } from '@vostrala/api/records/events'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { inTime } from '../../../core/request'
+import { failureText, useImageCrop } from '../../../ui'
+
+export interface ResultReportProps {
+  /** The event's whole bracket. */
+  matches: EventMatch[]
+  /** The user's team. */
+  teamId: number | null
+  /** The user's registration is confirmed. */
+  eligible: boolean
+  /** The event has begun. */
+  active: boolean
+  load: () => Promise<{ items?: MatchResultEntry[] }>
+  submit: (matchId: number, result: MatchResultRequest) => Promise<unknown>
+}
+
+const LARGEST_SCORE = 2_147_483_647
+const LARGEST_PICTURE = 2 * 1024 * 1024
+const SLOW_UPLOAD_MS = 120_000
+export const evidenceTypes = ['image/png', 'image/jpeg']
+
+const emptyDraft = () => ({
+  // An emptied number field gives a text.
+  home: 0 as number | string,
+  away: 0 as number | string,
+  advancing: '',
+  note: '',
+  evidence: '',
+})
+
+const isScore = (score: number | string): score is number =>
+  Number.isInteger(score) && Number(score) >= 0 && Number(score) <= LARGEST_SCORE
+
+const readAsDataUrl = (file: File) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(new Error('读取图片失败'))
+    reader.readAsDataURL(file)
+  })
+
+/** A player's report of how a match ended, and those sent before. */
+export function useResultReport(props: ResultReportProps) {
+  /** Null until the server has told them. */
+  const reports = shallowRef<MatchResultEntry[] | null>(null)
+  const loading = ref(false)
+  const selection = ref('')
+  const draft = reactive(emptyDraft())
+  const sending = ref(false)
+  const reading = ref(false)
+  const error = ref('')
+  const success = ref('')
+  const { crop, cancel, cropping } = useImageCrop()
+
+  const submittable = computed(() => {
+    const { matches, teamId, eligible, active } = props
+    if (!eligible || !active || !teamId) return []
+    const waiting = reports.value?.filter(({ status }) => status === 'pending') ?? []
+    return matches.filter(
+      ({ id, status, home_team_id: home, away_team_id: away }) =>
+        home &&
+        away &&
+        [home, away].includes(teamId) &&
+        status !== 'finished' &&
+        !waiting.some(({ match_id }) => match_id === id),
+    )
+  })
+  const selected = computed(() => submittable.value.find(({ id }) => String(id) === selection.value))
+
+  // What was asked before a report went out doesn't know of it.
+  let latest = 0
+  async function load() {
+    const own = ++latest
+    loading.value = true
+    error.value = ''
+    try {
+      const { items = [] } = await inTime(props.load())
+      if (own === latest) reports.value = items
+    } catch (failure) {
+      if (own === latest) error.value = failureText(failure, '加载提交记录失败')
+    } finally {
+      if (own === latest) loading.value = false
+    }
+  }
+  void load()
+
+  watch(selection, () => {
+    cancel()
+    Object.assign(draft, emptyDraft())
+    success.value = ''
+  })
+
+  async function pickEvidence({ target }: Event) {
+    const input = target as HTMLInputElement
+    const file = input.files?.[0]
+    // Else the same file could not be chosen again.
+    input.value = ''
+    error.value = ''
+    const match = selected.value
+    if (!file || !match) return
+    if (!evidenceTypes.includes(file.type) || file.size > LARGEST_PICTURE) {
+      error.value = '请选择不超过 2 MB 的 PNG/JPEG 图片'
+      return
+    }
+    reading.value = true
+    try {
+      const cropped = await crop(file, { purpose: 'match-evidence' })
+      const picture = cropped && (await readAsDataUrl(cropped))
+      if (picture && selected.value?.id === match.id) draft.evidence = picture
+    } catch (failure) {
+      error.value = failureText(failure, '读取图片失败')
+    } finally {
+      reading.value = false
+    }
+  }
+
+  async function submit() {
+    const match = selected.value
+    if (!match || sending.value || reading.value || cropping.value) return
+    const { home, away, advancing, evidence, note } = draft
+    if (!isScore(home) || !isScore(away)) {
+      error.value = '请填写有效的非负整数比分'
+      return
+    }
+    sending.value = true
+    error.value = success.value = ''
+    try {
+      const result = {
+        home_score: home,
+        away_score: away,
+        winner_team_id: home === away && advancing ? Number(advancing) : null,
+        evidence,
+        note,
+      }
+      await inTime(props.submit(match.id, result), SLOW_UPLOAD_MS)
+      success.value = '结果已提交，审核通过后才会更新正式比分和晋级。'
+      Object.assign(draft, emptyDraft())
+      await load()
+    } catch (failure) {
+      error.value = failureText(failure, '提交失败')
+    } finally {
+      sending.value = false
+    }
+  }
+
+  return {
+    reports,
+    loading,
+    submittable,
+    selection,
+    selected,
+    draft,
+    sending,
+    reading,
+    error,
+    success,
+    load,
+    pickEvidence,
+    submit,
+  }
+}

@@ -1,0 +1,53 @@
+import { storeToRefs } from 'pinia'
+import { computed } from 'vue'
+import { listFeaturedEvents } from '../../core/api/events'
+import { useResource } from '../../core/data'
+import { useSession } from '../../core/session'
+import { useWorkspace } from '../../core/workspace'
+import { useEventCarousel } from './carousel'
+import { eventDates, eventTierText, featuredStatusText } from './rules'
+
+export function useEventsViewModel() {
+  const featured = useResource('events', ['featured'], listFeaturedEvents, () => ({
+    items: [],
+    registered: [],
+    mine: [],
+  }))
+  const events = computed(() => featured.data.value.items)
+  /** The event's own page leaves its event here, so that the way back leads to the same one. */
+  const { selectedEvent: selectedId } = storeToRefs(useWorkspace())
+  const index = computed(() =>
+    Math.max(
+      events.value.findIndex(({ id }) => id === selectedId.value),
+      0,
+    ),
+  )
+  const selectedEvent = computed(() => events.value[index.value] ?? null)
+  const selectedBackdrop = computed(() => {
+    const cover = selectedEvent.value?.cover_url
+    return cover ? `url(${JSON.stringify(cover)})` : 'var(--event-default-backdrop)'
+  })
+
+  const { turnTo, ...carousel } = useEventCarousel(events, index, (target) => {
+    selectedId.value = events.value[target]!.id
+  })
+
+  function selectEvent(id: number) {
+    const target = events.value.findIndex((event) => event.id === id)
+    if (target >= 0 && target !== index.value) turnTo(target)
+  }
+
+  return {
+    ...carousel,
+    events,
+    loading: featured.loading,
+    error: featured.errorText,
+    selectedEvent,
+    selectedBackdrop,
+    session: useSession().currentUser,
+    eventTierText,
+    statusText: (event: Parameters<typeof featuredStatusText>[0]) => featuredStatusText(event),
+    dateRange: eventDates,
+    selectEvent,
+  }
+}

@@ -1,0 +1,146 @@
+import type { Event } from '@vostrala/api/records/events'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { h } from 'vue'
+import { useWorkspace } from '../../core/workspace'
+import { control, text } from '../../login/as-user.fixture'
+import { pass, useTestPage } from '../../rooms/gate/rooms.fixture'
+import { bindWindowVisibility } from '../../ui'
+import { eventCoverClear } from './event-cover'
+import EventsView from './EventsView.vue'
+
+const listFeaturedEvents = vi.hoisted(() => vi.fn())
+vi.mock('../../core/api/events', () => ({ listFeaturedEvents }))
+
+const page = useTestPage()
+const setWindowVisible = vi.fn()
+
+const event = (id: number, part: Partial<Event> = {}) =>
+  ({
+    id,
+    slug: `event-${id}`,
+    title: `活动${id}`,
+    game: '方块纪元',
+    status: 'upcoming',
+    starts_at: '2030-01-01',
+    ends_at: '2030-01-02',
+    cover_url: `https://img.test/${id}.webp`,
+    capacity: 0,
+    ...part,
+  }) as Event
+
+beforeEach(() => {
+  page.router.addRoute({ name: 'event-detail', path: '/events/:slug', component: { render: () => null } })
+  vi.stubGlobal('innerWidth', 500)
+  vi.stubGlobal('vostrala', {
+    window: {
+      onVisibilityChange: (tell: (on: boolean) => void) => setWindowVisible.mockImplementation(tell),
+    },
+  })
+  bindWindowVisibility()
+  Object.assign(Element.prototype, {
+    animate: () => ({ cancel() {} }),
+    setPointerCapture() {},
+    scrollIntoView() {},
+  })
+})
+
+async function open(items = [event(1), event(2), event(3)], selected = 0) {
+  listFeaturedEvents.mockResolvedValue({ items, registered: [], mine: [] })
+  useWorkspace().selectedEvent = selected
+  page.show(() => () => [h('div', { id: 'page-titlebar-content' }), h(EventsView)])
+  await pass()
+}
+
+const find = (selector: string) => document.querySelector<HTMLElement>(selector)!
+const shown = () => find('.event-detail h1').textContent
+
+function drag(target: HTMLElement, x: number, y = 0, pointerType = 'touch') {
+  const at = (clientX: number, clientY: number) => ({
+    bubbles: true,
+    isPrimary: true,
+    pointerId: 1,
+    pointerType,
+    clientX,
+    clientY,
+  })
+  target.dispatchEvent(new PointerEvent('pointerdown', at(200, 200)))
+  target.dispatchEvent(new PointerEvent('pointerup', at(200 + x, 200 + y)))
+  target.dispatchEvent(new MouseEvent('click', { ...at(200 + x, 200 + y), detail: 1 }))
+}
+
+test.each<[string, string, [number, number?, string?], string, boolean]>([
+  ['to the left, past the last one', '.content', [-80], '活动1', false],
+  ['to the right', '.content', [80], '活动2', false],
+  ['rather down', '.content', [80, 60], '活动3', true],
+  ['from a control', '.actions a', [-80], '活动3', false],
+  ['with the mouse', '.content', [-80, 0, 'mouse'], '活动3', false],
+])('a swipe %s', async (_case, target, move, title, hides) => {
+  await open(undefined, 3)
+  drag(find(target), ...move)
+  await pass()
+  expect(shown()).toBe(title)
+  expect(eventCoverClear.value).toBe(hides)
+})
+
+test('the next event comes by itself, unless somebody looks closer or nobody looks at all', async () => {
+  await open()
+  const article = find('.event-detail')
+  const rests: [() => unknown, () => unknown][] = [
+    [
+      () => article.dispatchEvent(new PointerEvent('pointerenter')),
+      () => article.dispatchEvent(new PointerEvent('pointerleave')),
+    ],
+    [
+      () => find('.actions a').dispatchEvent(new FocusEvent('focusin', { bubbles: true })),
+      () => find('.actions a').dispatchEvent(new FocusEvent('focusout', { bubbles: true })),
+    ],
+    [() => setWindowVisible(false), () => setWindowVisible(true)],
+    [() => control('隐藏界面，查看完整头图').click(), () => control('显示界面').click()],
+  ]
+  for (const [stop, goOn] of rests) {
+    const before = shown()
+    await pass(7000)
+    stop()
+    await pass(20_000)
+    expect(shown()).toBe(before)
+    goOn()
+    await pass(8000)
+    expect(shown()).not.toBe(before)
+  }
+})
+
+test('a hidden interface comes back by Escape, if that is not meant for something else, and with the next page', async () => {
+  await open()
+  const escape = (handled: boolean) => {
+    const key = new KeyboardEvent('keydown', { key: 'Escape', cancelable: true })
+    if (handled) key.preventDefault()
+    window.dispatchEvent(key)
+  }
+  control('隐藏界面，查看完整头图').click()
+  escape(true)
+  await pass()
+  expect([eventCoverClear.value, text().includes('导出海报')]).toEqual([true, true])
+  escape(false)
+  await pass()
+  expect([eventCoverClear.value, text().includes('导出海报')]).toEqual([false, false])
+
+  control('隐藏界面，查看完整头图').click()
+  await pass()
+  expect(eventCoverClear.value).toBe(true)
+  page.close()
+  expect(eventCoverClear.value).toBe(false)
+})
+
+test('a choice that is featured no more gives way to the first event, which alone needs no list', async () => {
+  await open([event(4, { cover_url: '', title: '独苗', status: 'ongoing', enroll_ends_at: '2020-01-01' })], 3)
+  expect([shown(), find('.event-rail'), find('.event-dots')]).toEqual(['独苗', null, null])
+  expect(find('.actions').textContent).toContain('查看活动详情')
+  control('隐藏界面，查看完整头图').click()
+  await pass()
+  expect(text()).not.toContain('导出海报')
+})
+
+test('without events the page says so', async () => {
+  await open([])
+  expect(text()).toContain('暂无活动')
+})

@@ -1,0 +1,6 @@
+import { defineAsyncComponent } from 'vue'
+
+export { default as ReferralCard } from './ReferralCard.vue'
+export { default as ReferralInviteDialog } from './ReferralInviteDialog.vue'
+
+export const ReferralPrompt = defineAsyncComponent(() => import('./ReferralPrompt.vue'))

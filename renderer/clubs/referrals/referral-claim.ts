@@ -1,0 +1,99 @@
+import { ApiError } from '@vostrala/api/error'
+import type { ReferralBinding, ReferralPreview, ReferralStatus } from '@vostrala/api/records/rewards'
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { failureText } from '../../ui'
+import { referralRemainingText, useServerTime, type ReferralAPI } from './referral-status'
+
+interface Events {
+  busy: (busy: boolean) => void
+  changed: (answer: { referral: ReferralBinding }) => void
+}
+
+/** A friend's code is checked first; only with what it brings in view does the user bind it, for good. */
+export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus, events: Events) {
+  const binding = shallowRef<ReferralBinding>()
+  watch(
+    () => status().referral,
+    (referral) => (binding.value = referral ?? binding.value),
+    { immediate: true },
+  )
+
+  const code = ref('')
+  const preview = shallowRef<ReferralPreview>()
+  const busy = ref(false)
+  const error = ref('')
+  let shown = true
+  onScopeDispose(() => (shown = false))
+
+  const serverTime = useServerTime(() => !binding.value)
+  const ended = computed(() => {
+    const end = status().expires_at
+    return !end || serverTime.value >= Date.parse(end)
+  })
+  const canSubmit = computed(() => !busy.value && !ended.value && code.value.trim() !== '')
+
+  /** Runs one request at a time, and drops what comes after the form has gone. */
+  async function run<T>(
+    request: () => Promise<T>,
+    succeed: (answer: T) => void,
+    fail?: (failure: unknown) => void,
+  ) {
+    if (!canSubmit.value) return
+    busy.value = true
+    error.value = ''
+    events.busy(true)
+    try {
+      const answer = await request()
+      if (shown) succeed(answer)
+    } catch (failure) {
+      if (!shown) return
+      error.value = failureText(failure, '操作失败，请重试')
+      fail?.(failure)
+    } finally {
+      busy.value = false
+      events.busy(false)
+    }
+  }
+
+  function check() {
+    const entered = code.value.trim().toUpperCase()
+    return run(
+      () => api.preview(entered),
+      (answer) => {
+        code.value = entered
+        preview.value = answer
+      },
+    )
+  }
+
+  function confirm() {
+    const { version } = preview.value!
+    return run(
+      () => api.bind(code.value, version),
+      (answer) => {
+        binding.value = answer.referral
+        events.changed(answer)
+      },
+      // What the code brings has changed since it was checked.
+      (failure) => {
+        if (failure instanceof ApiError && failure.status === 409) edit()
+      },
+    )
+  }
+
+  const edit = () => void (preview.value = undefined)
+
+  return reactive({
+    binding,
+    code,
+    preview,
+    busy,
+    error,
+    ended,
+    remaining: computed(() => referralRemainingText(status().expires_at, serverTime.value)),
+    canSubmit,
+    check,
+    submit: () => (preview.value ? confirm() : check()),
+    edit,
+  })
+}

@@ -1,0 +1,99 @@
+import type { Club } from '@vostrala/api/records/clubs'
+import type { Page } from '@vostrala/api/records/page'
+import type { ReferralRecord } from '@vostrala/api/records/rewards'
+import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { bridge } from '../../core/bridge'
+import { accountEpoch, useResource } from '../../core/data'
+import { failureText } from '../../ui'
+
+export const RECORDS_PER_PAGE = 10
+
+export const referralInviteMessage = (club: string, code: string): string =>
+  `来${club}一起玩！注册沃斯拉后 24 小时内，填写我的邀请码 ${code}，我们都可以获得俱乐部会员时长。`
+
+/** The own code of one club, and who has used it; without a given club the user picks one. */
+export function useReferralInvites(givenClub: () => number | undefined) {
+  const tab = ref<'code' | 'records'>('code')
+  const clubs = useResource<Club[]>(
+    'clubs',
+    [],
+    () => api.listAllClubs(),
+    () => [],
+    () => givenClub() === undefined,
+  )
+  const picked = ref<number>()
+  watch(clubs.data, ([first]) => (picked.value ??= first?.id), { immediate: true })
+  const clubId = computed(() => givenClub() ?? picked.value ?? 0)
+
+  const code = useResource(
+    'referral-code',
+    () => [clubId.value],
+    ({ params: [club] }) => api.playerReferralCode(club),
+    () => null,
+    () => tab.value === 'code' && clubId.value > 0,
+  )
+
+  const page = ref(1)
+  const records = useResource(
+    'referral-records',
+    () => [clubId.value, page.value],
+    ({ params: [club, shown] }) =>
+      api.playerMyReferrals({ club_id: club, page: shown, page_size: RECORDS_PER_PAGE }),
+    () => null,
+    () => tab.value === 'records' && clubId.value > 0,
+  )
+  /** The page that was read last: it stays in sight while the next one loads. */
+  const shownRecords = shallowRef<Page<ReferralRecord> | null>(null)
+  watch(
+    clubId,
+    () => {
+      page.value = 1
+      shownRecords.value = null
+    },
+    { flush: 'sync' },
+  )
+  watch(records.data, (answer) => (shownRecords.value = answer ?? shownRecords.value), { immediate: true })
+
+  /** What was copied a moment ago. */
+  const copied = ref<'code' | 'message'>()
+  const copyError = ref('')
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let shown = true
+  onScopeDispose(() => {
+    shown = false
+    clearTimeout(timer)
+  })
+
+  async function copy(what: 'code' | 'message') {
+    const own = code.data.value
+    if (!own || (what === 'message' && !own.enabled)) return
+    const epoch = accountEpoch.value
+    const isWanted = () => shown && epoch === accountEpoch.value
+    copyError.value = ''
+    try {
+      await bridge().app.copyText(what === 'code' ? own.code : referralInviteMessage(own.club.name, own.code))
+    } catch (failure) {
+      if (isWanted()) copyError.value = failureText(failure, '复制失败')
+      return
+    }
+    if (!isWanted()) return
+    copied.value = what
+    clearTimeout(timer)
+    timer = setTimeout(() => (copied.value = undefined), 2000)
+  }
+
+  return reactive({
+    tab,
+    clubs,
+    clubId,
+    pick: (id: number) => void (picked.value = id),
+    code,
+    records,
+    shownRecords,
+    page,
+    copied,
+    copyError,
+    copy,
+  })
+}

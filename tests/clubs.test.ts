@@ -1,0 +1,84 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { findFlaws } from '../dev/gallery/flaws'
+import { teammates } from '../dev/platform'
+import { FIRST_CLUB } from '../dev/platform/world/clubs'
+import { startClient, type Client } from './client'
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 120_000 })
+
+const MASONS = FIRST_CLUB + 2
+
+let client: Client
+let page: Page
+let me: number
+
+const controls = () => client.platform.controls
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const dialog = (name: string) => page.getByRole('dialog', { name })
+const chat = (text: string) => page.locator('.chat-panel').getByText(text).last()
+const seat = () => controls().teammates.roomOf(me)
+
+beforeAll(async () => {
+  client = await startClient({ withHelper: true })
+  // Has a verified name and no day tickets, and isn't in the club yet.
+  const account = client.platform.accounts[1]!
+  me = account.userId
+  // The question how the last room was would cover the page.
+  controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
+  page = await client.signIn(account)
+  await page.setViewportSize({ width: 1400, height: 860 })
+})
+afterAll(() => client?.stop())
+
+test('a newcomer pays for a membership, and the club’s conversations, gatherings and rooms open', async () => {
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  await button('方块建造局').click()
+  await page.getByText('尚未加入').waitFor()
+
+  await button('订阅会员').click()
+  await dialog('开通会员').getByRole('button', { name: '测试支付' }).click()
+  await button('去支付').click()
+  await button('确认测试付款').click()
+  await dialog('开通会员').getByText('会员已开通，欢迎加入方块建造局').waitFor()
+  await button('好的').click()
+  await page.getByText(/会员有效期至/).waitFor()
+
+  await button('签到').click()
+  await button('立即签到').click()
+  await chat('签到成功！').waitFor()
+  await button('频道').click()
+  await page.getByPlaceholder(/发送给方块建造局/).waitFor()
+  await button('预约新的一局').click()
+  await chat('我想发起一局').waitFor()
+
+  const gathering = page.getByRole('listitem').filter({ hasText: '地铁验收' })
+  await gathering.getByRole('button', { name: '报名' }).click()
+  await gathering.getByText('4 / 24 人').waitFor()
+  await gathering.getByRole('button', { name: '退出' }).click()
+  await gathering.getByText('3 / 24 人').waitFor()
+  expect(await findFlaws(page)).toEqual([])
+
+  await button('分享「地铁验收」组局').click()
+  await gathering.getByText('已复制').waitFor()
+  await button('萤火联机社').click()
+  // As a friend sends it: the client leaves alone what it has copied itself.
+  await client.desktop.setClipboardText(`看这个 ${await client.desktop.clipboardText()}`)
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await dialog('是否报名组局').getByRole('button', { name: '报名' }).click()
+  await gathering.getByRole('button', { name: '退出' }).waitFor()
+
+  const room = controls().teammates.createRoom(teammates[0]!.userId, { title: '三号线试乘', club_id: MASONS })
+  await page.getByRole('article', { name: '三号线试乘' }).getByRole('link', { name: '加入' }).click()
+  await expect.poll(seat).toBe(room.id)
+  controls().teammates.leave(me)
+
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  controls().clubs.update(MASONS, { announcement: '三号线今天检修' })
+  await page.getByText('公告 · 三号线今天检修').waitFor()
+  await button('开房').click()
+  await dialog('创建房间').getByLabel('房间名').fill('第七区')
+  await page.keyboard.press('Enter')
+  await expect.poll(seat).not.toBeNull()
+  await page.waitForURL(`**/room/${seat()}`)
+})
