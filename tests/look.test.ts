@@ -101,7 +101,7 @@ test.each(['win32', 'darwin'] as const)('on %s the frame holds every notice at o
 
   // The page that has a picture behind the frame.
   await page.getByRole('button', { name: '去看看' }).click()
-  await page.getByRole('heading', { name: '热门活动' }).waitFor()
+  await page.getByRole('heading', { name: '方块冬季杯' }).waitFor()
   await expectFlawless(page, [380, 1400])
 })
 

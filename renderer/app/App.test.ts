@@ -46,10 +46,13 @@ async function show(path = '/lobby') {
         TitleBar: { template: titleBar },
         SideNav: { template: '<nav />' },
         ...Object.fromEntries(
-          ['AnnouncementBanner', 'GuestNotice', 'PendingRatingPrompt', 'UpdateNotice'].map((name) => [
-            name,
-            true,
-          ]),
+          [
+            'AnnouncementBanner',
+            'GuestNotice',
+            'LoginMembershipRewardPrompt',
+            'PendingRatingPrompt',
+            'UpdateNotice',
+          ].map((name) => [name, true]),
         ),
       },
     },

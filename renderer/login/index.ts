@@ -1,5 +1,6 @@
 import { defineAsyncComponent } from 'vue'
 
+export { OAuthDialog } from './on-demand'
 export { notePhoneLoginTicket } from './qr/phone-scan'
 export { default as VerificationDialog } from './step-up/VerificationDialog.vue'
 

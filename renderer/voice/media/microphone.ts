@@ -2,7 +2,7 @@ import { RoomEvent, type LocalAudioTrack } from 'livekit-client'
 import { onScopeDispose } from 'vue'
 import { bridge } from '../../core/bridge'
 import { errorMessage, MICROPHONE_DENIED, NO_MICROPHONE_TEXT } from '../error-text'
-import { isPushToTalk, micConstraints } from '../preferences/settings'
+import { inputDevice, isPushToTalk, micConstraints } from '../preferences/settings'
 import { microphoneOf, rawTrackOf, type Link } from './link'
 import { createProcessing, processorOf } from './processing'
 
@@ -45,7 +45,9 @@ export function createMicrophone(link: Link) {
 
   /** Step by step, so that a capture that nobody wants any more is stopped before anyone hears it. */
   async function publishNewTrack(isStale: () => boolean) {
-    const [track] = (await localParticipant.createTracks({ audio: micConstraints() })) as LocalAudioTrack[]
+    // As plain text, the media client insists on this device while it is there. A merely ideal one loses to the default.
+    const audio = { ...micConstraints(), deviceId: inputDevice.value }
+    const [track] = (await localParticipant.createTracks({ audio })) as LocalAudioTrack[]
     if (!track) throw new Error(NOT_PUBLISHED_TEXT)
     captured?.stop()
     captured = track

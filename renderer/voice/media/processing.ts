@@ -110,10 +110,10 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
     const constraints = micConstraints()
     const { noiseSuppression } = constraints
     room.options.audioCaptureDefaults = { ...room.options.audioCaptureDefaults, noiseSuppression }
-    const actual = track.getSourceTrackSettings().noiseSuppression
+    const { noiseSuppression: actual, deviceId } = track.getSourceTrackSettings()
     if (actual === undefined || actual === noiseSuppression) return
     try {
-      await track.restartTrack(constraints)
+      await track.restartTrack({ ...constraints, ...(deviceId && { deviceId: { exact: deviceId } }) })
     } catch (error) {
       if (isCurrent()) {
         link.notify(error)

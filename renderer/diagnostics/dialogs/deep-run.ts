@@ -1,0 +1,90 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import type { DeepDiagnosticsReport } from '../../../bridge'
+import { bridge } from '../../core/bridge'
+import { failureText } from '../../ui'
+
+const POLL_MS = 500
+
+/** The closer look that goes with a report: at the platform, and at one teammate when the user is in a room. */
+export function useDeepRun(tell: (error: string) => void) {
+  const { app, overlay } = bridge()
+  const report = shallowRef<DeepDiagnosticsReport | null>(null)
+  const running = ref(false)
+  const capture = ref(false)
+  /** Virtual addresses of the teammates whose network is reached. */
+  const peers = shallowRef<string[]>([])
+  const peer = ref('')
+  /** Both sides of a test give the same, so that the support finds both reports. */
+  const sharedTestId = ref('')
+  let isGone = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  overlay
+    .state()
+    .then(({ virtualIp, peers: all }) => {
+      peers.value = all.flatMap((each) =>
+        each.virtualIp && !each.entry && each.virtualIp !== virtualIp ? [each.virtualIp] : [],
+      )
+      peer.value = peers.value[0] ?? ''
+    })
+    .catch(() => {})
+
+  const end = ({ id }: DeepDiagnosticsReport) => app.cancelDeepDiagnostics(id).catch(() => {})
+
+  function show(next: DeepDiagnosticsReport) {
+    report.value = next
+    running.value = next.state === 'running'
+    if (running.value) timer = setTimeout(poll, POLL_MS, next)
+  }
+
+  async function poll(last: DeepDiagnosticsReport) {
+    try {
+      const next = await app.readDeepDiagnostics(last.id)
+      if (!isGone) show(next)
+    } catch (failure) {
+      void end(last)
+      tell(failureText(failure, '诊断读取失败'))
+      running.value = false
+    }
+  }
+
+  async function start() {
+    if (running.value) return
+    running.value = true
+    tell('')
+    try {
+      const id = sharedTestId.value.trim()
+      const next = await app.startDeepDiagnostics({
+        capture: capture.value && peer.value !== '',
+        ...(peer.value && { peerIp: peer.value }),
+        ...(id && { sharedTestId: id }),
+      })
+      // Nobody is left who could stop it.
+      if (isGone) return void end(next)
+      sharedTestId.value = next.shared_test_id
+      show(next)
+    } catch (failure) {
+      tell(failureText(failure, '深度诊断失败'))
+      running.value = false
+    }
+  }
+
+  async function stop() {
+    if (!report.value) return
+    try {
+      await app.cancelDeepDiagnostics(report.value.id)
+    } catch {
+      tell('停止请求失败，请关闭窗口以取消诊断')
+    }
+  }
+
+  onScopeDispose(() => {
+    isGone = true
+    clearTimeout(timer)
+    if (report.value?.state === 'running') void end(report.value)
+  })
+
+  /** Only a run that has begun can be stopped. */
+  const canStop = computed(() => report.value?.state === 'running')
+  return { report, running, canStop, capture, peers, peer, sharedTestId, start, stop }
+}

@@ -1,0 +1,75 @@
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import type { NetworkTestReport } from '../../../bridge'
+import { bridge } from '../../core/bridge'
+import { failureText } from '../../ui'
+
+const POLL_MS = 500
+
+const isActive = ({ state }: NetworkTestReport) => state === 'running' || state === 'stopping'
+
+/** This page's network test: the last one when there is one, then those that the user starts here. */
+export function useNetworkTest() {
+  const { app } = bridge()
+  const report = shallowRef<NetworkTestReport | null>(null)
+  const loading = ref(true)
+  const error = ref('')
+  const busy = computed(() => loading.value || (report.value !== null && isActive(report.value)))
+  let isGone = false
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const end = ({ id }: NetworkTestReport) => app.cancelNetworkTest(id).catch(() => {})
+
+  function show(next: NetworkTestReport | null) {
+    report.value = next
+    if (next && (isActive(next) || next.state === 'uploading')) timer = setTimeout(poll, POLL_MS, next)
+  }
+
+  async function poll(last: NetworkTestReport) {
+    try {
+      const next = await app.readNetworkTest(last.id)
+      if (!isGone) show(next)
+    } catch (failure) {
+      void end(last)
+      error.value = failureText(failure, '联网测试暂不可用')
+      report.value = null
+    }
+  }
+
+  /** Nothing else can be asked for until the main process has answered. */
+  async function load(ask: () => Promise<NetworkTestReport | null>) {
+    loading.value = true
+    error.value = ''
+    try {
+      const next = await ask()
+      if (!isGone) return show(next)
+      // Nobody is left who could stop it.
+      if (next && isActive(next)) void end(next)
+    } catch (failure) {
+      error.value = failureText(failure, '联网测试暂不可用')
+    } finally {
+      loading.value = false
+    }
+  }
+
+  async function start() {
+    if (!busy.value && report.value?.state !== 'uploading') await load(() => app.startNetworkTest())
+  }
+
+  async function stop() {
+    if (!report.value) return
+    try {
+      await app.cancelNetworkTest(report.value.id)
+    } catch (failure) {
+      error.value = failureText(failure, '联网测试暂不可用')
+    }
+  }
+
+  void load(() => app.currentNetworkTest())
+  onScopeDispose(() => {
+    isGone = true
+    clearTimeout(timer)
+    if (report.value && isActive(report.value)) void end(report.value)
+  })
+
+  return { report, loading, error, busy, start, stop }
+}

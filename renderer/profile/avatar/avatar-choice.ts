@@ -1,0 +1,75 @@
+import { builtinAvatars } from '@vostrala/api/avatars/builtin'
+import type { AvatarPreset } from '@vostrala/api/records/account'
+import { computed, ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { useAccount } from '../../core/data'
+import { failureText, useImageCrop } from '../../ui'
+
+const MAX_BYTES = 8 * 1024 * 1024
+
+const builtins: AvatarPreset[] = builtinAvatars.map(({ localUrl, ...entry }) => ({ ...entry, url: localUrl }))
+const localPictures = new Map(builtins.map(({ slug, url }) => [slug, url]))
+
+/** Category by category, in the order in which they first occur. */
+function byCategory(presets: AvatarPreset[]): AvatarPreset[] {
+  const order = [...new Set(presets.map(({ category }) => category))]
+  return presets.toSorted((one, other) => order.indexOf(one.category) - order.indexOf(other.category))
+}
+
+/** The user's new avatar: a preset, or a picture of their own. */
+export function useAvatarChoice(onSaved: () => void) {
+  const account = useAccount()
+  const { crop, cancel } = useImageCrop()
+  const presets = shallowRef<AvatarPreset[]>([])
+  /** The preset that is being saved, or `upload`. */
+  const pending = ref('')
+  const error = ref('')
+
+  const tiles = computed(() =>
+    byCategory(presets.value.length ? presets.value : builtins).map(({ slug, name, url }) => ({
+      slug,
+      name,
+      picture: localPictures.get(slug) ?? url,
+    })),
+  )
+  const mayUpload = computed(() => account.currentUser?.realname_verified === true)
+
+  api
+    .listAvatarPresets()
+    .then((listed) => (presets.value = listed))
+    // The client's own pictures stay.
+    .catch(() => {})
+
+  async function run(what: string, otherwise: string, save: () => Promise<boolean>) {
+    if (pending.value) return
+    pending.value = what
+    error.value = ''
+    try {
+      if (await save()) onSaved()
+    } catch (failure) {
+      error.value = failureText(failure, otherwise)
+    } finally {
+      pending.value = ''
+    }
+  }
+
+  const choose = (slug: string) =>
+    run(slug, '设置头像失败', async () => {
+      await api.selectAvatarPreset(slug)
+      return true
+    })
+
+  const upload = (file: File) =>
+    run('upload', '上传失败', async () => {
+      if (!mayUpload.value) return false
+      if (file.size > MAX_BYTES) throw new Error('图片不能超过 8 MB')
+      const owner = account.currentUser?.id
+      const picture = await crop(file, { purpose: 'user-avatar' })
+      if (!picture || !mayUpload.value || account.currentUser?.id !== owner) return false
+      await api.uploadAvatar(picture)
+      return true
+    })
+  watch(() => account.currentUser?.id, cancel)
+
+  return { tiles, pending, error, mayUpload, choose, upload }
+}

@@ -1,0 +1,104 @@
+import type { MfaStatus, TotpSetup } from '@vostrala/api/records/account'
+import { renderSVG } from 'uqr'
+import { reactive, ref, shallowRef, watch } from 'vue'
+import { api } from '../../core/api'
+import { cachedRef, featureFlags, refreshResources, useResource } from '../../core/data'
+import { failureText } from '../../ui'
+
+/** Binding an authenticator: not bound, waiting for its first code (`mfaSetup`), or bound. */
+export function useAuthenticator() {
+  const mfaQuery = reactive(
+    useResource(
+      'mfa',
+      [],
+      () => api.getMfaStatus(),
+      () => null,
+    ),
+  )
+  const mfa = cachedRef<MfaStatus | null>('mfa', () => null)
+  const mfaDialog = shallowRef<Pick<HTMLDialogElement, 'showModal'> | null>(null)
+  const mfaSetup = shallowRef<TotpSetup | null>(null)
+  const mfaRecovery = shallowRef<string[] | null>(null)
+  const mfaCode = ref('')
+  const mfaBusy = ref(false)
+  const mfaError = ref('')
+  const mfaDone = ref('')
+
+  async function run(otherwise: string, work: () => Promise<void>) {
+    if (mfaBusy.value) return
+    mfaBusy.value = true
+    try {
+      await work()
+      mfaCode.value = ''
+      mfaError.value = ''
+    } catch (failure) {
+      mfaError.value = failureText(failure, otherwise)
+    } finally {
+      mfaBusy.value = false
+      // After a failure too: the question who the user is may have been answered by binding an authenticator.
+      void refreshResources(['mfa'])
+    }
+  }
+
+  /** Shown at once: until the server has been asked again, the dialog would offer what has just been done. */
+  function settle(done: string, codes: string[] | null) {
+    mfa.value = { enabled: codes !== null, recovery_remaining: codes?.length }
+    mfaRecovery.value = codes
+    mfaDone.value = done
+  }
+
+  watch(
+    () => mfa.value?.enabled,
+    (enabled) => {
+      if (!enabled) return
+      // It was bound on the way to a start that was then refused: the user has what they wanted.
+      if (!mfaSetup.value) mfaError.value = ''
+      // Bound elsewhere, the key that waits here is worth nothing.
+      mfaSetup.value = null
+    },
+  )
+
+  async function startMfa() {
+    if (!featureFlags.totp_binding) return
+    await run('发起绑定失败', async () => void (mfaSetup.value = await api.startTotpBinding()))
+  }
+
+  async function confirmMfa() {
+    if (!featureFlags.totp_binding) return
+    await run('验证码不正确', async () =>
+      settle('验证器已绑定', (await api.confirmTotpBinding(mfaCode.value)).recovery_codes),
+    )
+  }
+
+  const newRecoveryCodes = () =>
+    run('换发失败', async () =>
+      settle(
+        '已换一组恢复码，旧的全部作废',
+        (await api.regenerateRecoveryCodes(mfaCode.value)).recovery_codes,
+      ),
+    )
+
+  const turnOffMfa = () =>
+    run('关闭失败', async () => {
+      await api.disableMfa(mfaCode.value)
+      settle('验证器已解绑', null)
+    })
+
+  return {
+    mfaQuery,
+    mfa,
+    mfaDialog,
+    mfaSetup,
+    mfaRecovery,
+    mfaCode,
+    mfaBusy,
+    mfaError,
+    mfaDone,
+    startMfa,
+    confirmMfa,
+    newRecoveryCodes,
+    turnOffMfa,
+    qrDataUri: (text: string) =>
+      `data:image/svg+xml,${encodeURIComponent(renderSVG(text, { ecc: 'M', border: 3 }))}`,
+  }
+}

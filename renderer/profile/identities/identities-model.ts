@@ -1,0 +1,19 @@
+import { useAuthenticator } from './authenticator'
+import { useEmailForm, usePasswordForm, usePhoneForm } from './contact-forms'
+import { useIdentityList } from './identity-list'
+import { useOAuthBinding } from './oauth-binding'
+import { useSteamLibrary } from './steam-library'
+
+/** The ways into the account, and what protects it. */
+export function useIdentitiesModel() {
+  const list = useIdentityList()
+  return {
+    ...list,
+    ...useOAuthBinding(),
+    ...useSteamLibrary(list.identities),
+    ...usePhoneForm(),
+    ...useEmailForm(list.identities),
+    ...usePasswordForm(),
+    ...useAuthenticator(),
+  }
+}

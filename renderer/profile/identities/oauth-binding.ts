@@ -1,0 +1,45 @@
+import type { IdentityItem, OAuthStart } from '@vostrala/api/records/account'
+import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { api } from '../../core/api'
+import { featureFlags, refreshResources } from '../../core/data'
+import { diagnosticsVisible } from '../../core/diagnostics-mode'
+import { failureText } from '../../ui'
+
+/** Binds an account of another company. */
+export function useOAuthBinding() {
+  const bindingBusy = ref('')
+  const bindingError = ref('')
+  const bindingProvider = shallowRef<IdentityItem | null>(null)
+  const bindingStart = shallowRef<OAuthStart | null>(null)
+  const offered = computed(() => featureFlags.oauth && diagnosticsVisible.value)
+  let gone = false
+  onScopeDispose(() => (gone = true))
+
+  async function beginBind(item: IdentityItem) {
+    if (bindingBusy.value || !offered.value) return
+    bindingBusy.value = item.provider
+    bindingError.value = ''
+    try {
+      const start = await api.startOAuthBinding(item.provider)
+      if (gone || !offered.value) return
+      bindingStart.value = start
+      bindingProvider.value = item
+    } catch (failure) {
+      bindingError.value = failureText(failure, '发起绑定失败')
+    } finally {
+      bindingBusy.value = ''
+    }
+  }
+
+  function closeBinding() {
+    bindingProvider.value = null
+    bindingStart.value = null
+  }
+
+  async function onBindDone() {
+    closeBinding()
+    await refreshResources(['identities'])
+  }
+
+  return { bindingBusy, bindingError, bindingProvider, bindingStart, beginBind, closeBinding, onBindDone }
+}

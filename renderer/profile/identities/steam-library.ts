@@ -1,0 +1,37 @@
+import type { Identities } from '@vostrala/api/records/account'
+import { computed, ref, shallowRef, type Ref } from 'vue'
+import { api } from '../../core/api'
+import { useResource } from '../../core/data'
+
+/** The games of the bound Steam account, read when their dialog opens. */
+export function useSteamLibrary(identities: Readonly<Ref<Identities | null>>) {
+  const steamDialog = shallowRef<Pick<HTMLDialogElement, 'showModal'> | null>(null)
+  const steamOpen = ref(false)
+  const steamBound = computed(
+    () => identities.value?.items.some(({ provider, bound }) => provider === 'steam' && bound) ?? false,
+  )
+  const library = useResource(
+    'steam-library',
+    [],
+    () => api.getMySteamLibrary(),
+    () => null,
+    () => steamOpen.value && steamBound.value,
+  )
+
+  function openSteam() {
+    if (!steamBound.value) return
+    steamDialog.value?.showModal()
+    steamOpen.value = true
+  }
+
+  return {
+    steamDialog,
+    steamOpen,
+    steamBound,
+    openSteam,
+    steam: library.data,
+    steamLoading: library.loading,
+    steamError: library.errorText,
+    hours: (minutes: number) => `${Math.round(minutes / 60).toLocaleString('zh-CN')} 小时`,
+  }
+}

@@ -1,0 +1,63 @@
+import { ApiError } from '@vostrala/api/error'
+import { ref } from 'vue'
+import { api } from '../../../core/api'
+import { featureFlags } from '../../../core/data'
+import { inTime } from '../../../core/request'
+import { useSession } from '../../../core/session'
+import { useCopied } from '../../../rooms'
+import { failureText } from '../../../ui'
+
+/** Avatar, passport id and real name of the signed-in user. */
+export function useBasicInfo() {
+  const { currentUser } = useSession()
+  const { copied, copy } = useCopied()
+
+  return {
+    pickingAvatar: ref(false),
+    realnameOpen: ref(false),
+    passportCopied: copied,
+    copyPassportId() {
+      const id = currentUser.value?.passport_id
+      // The button simply doesn't say that it has copied.
+      if (id) copy(String(id)).catch(() => {})
+    },
+    ...useNickname(),
+  }
+}
+
+function useNickname() {
+  const { currentUser } = useSession()
+  const nicknameOpen = ref(false)
+  const nickname = ref('')
+  const savingName = ref(false)
+  const nicknameError = ref('')
+
+  function openNickname() {
+    if (!featureFlags.account_changes) return
+    nickname.value = currentUser.value?.nickname ?? ''
+    nicknameError.value = ''
+    nicknameOpen.value = true
+  }
+
+  async function saveName() {
+    const wanted = nickname.value.trim()
+    if (savingName.value) return
+    if (wanted && wanted !== currentUser.value?.nickname) {
+      savingName.value = true
+      nicknameError.value = ''
+      try {
+        await inTime(api.saveProfile({ nickname: wanted }))
+      } catch (failure) {
+        nicknameError.value =
+          (failure instanceof ApiError && failure.fields?.nickname) ||
+          failureText(failure, '保存失败，请稍后再试')
+        return
+      } finally {
+        savingName.value = false
+      }
+    }
+    nicknameOpen.value = false
+  }
+
+  return { nicknameOpen, nickname, savingName, nicknameError, openNickname, saveName }
+}

@@ -1,0 +1,55 @@
+import { computed, reactive, ref } from 'vue'
+import { api } from '../../../core/api'
+import { useResource } from '../../../core/data'
+import { inTime } from '../../../core/request'
+import { failureText } from '../../../ui'
+
+const emptyForm = () => ({ club_name: '', contact: '', reason: '' })
+
+/** The user's wishes for a club of their own. */
+export function useClubApplications() {
+  const applicationsQuery = reactive(
+    useResource('club-applications', [], api.listMyClubApplications, () => []),
+  )
+  const applications = computed(() => applicationsQuery.data)
+  const applyOpen = ref(false)
+  /** Outlives the closed form: a reason of 500 characters isn't typed twice. */
+  const applyForm = ref(emptyForm())
+  const applying = ref(false)
+  const applyError = ref('')
+
+  async function submitApplication() {
+    if (applying.value) return
+    applying.value = true
+    applyError.value = ''
+    const { club_name, contact, reason } = applyForm.value
+    try {
+      await inTime(
+        api.createClubApplication({
+          club_name: club_name.trim(),
+          contact: contact.trim(),
+          reason: reason.trim(),
+        }),
+      )
+      applyOpen.value = false
+      applyForm.value = emptyForm()
+      void applicationsQuery.refetch()
+    } catch (failure) {
+      applyError.value = failureText(failure, '提交失败')
+    } finally {
+      applying.value = false
+    }
+  }
+
+  return {
+    applicationsQuery,
+    applications,
+    applicationStatusText: { pending: '待审核', approved: '已通过', rejected: '已驳回' },
+    pendingApplication: computed(() => applications.value.find(({ status }) => status === 'pending') ?? null),
+    applyOpen,
+    applyForm,
+    applying,
+    applyError,
+    submitApplication,
+  }
+}

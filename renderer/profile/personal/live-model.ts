@@ -1,0 +1,30 @@
+import { featureFlags } from '../../core/data'
+import { diagnosticsVisible, onDiagnosticsTitleDblClick } from '../../core/diagnostics-mode'
+import { formatDate } from '../../core/format'
+import { useSession } from '../../core/session'
+// Not through its index.ts: the cards there read this model.
+import { useIdentitiesModel } from '../identities/identities-model'
+import { useAbout } from './about/about'
+import { useSignOut } from './about/sign-out'
+import { useBasicInfo } from './basic/basic-info'
+import { useClubApplications } from './club-application/club-applications'
+import { usePurchases } from './purchases/purchases'
+
+/** Everything behind the personal centre; each card's part stands in a file of its own. */
+export function useProfileViewModel() {
+  const { currentUser, myClubs } = useSession()
+  return {
+    session: currentUser,
+    clubs: myClubs,
+    features: featureFlags,
+    diagnosticsVisible,
+    onDiagnosticsTitleDblClick,
+    date: formatDate,
+    ...useBasicInfo(),
+    ...useIdentitiesModel(),
+    ...usePurchases(),
+    ...useClubApplications(),
+    ...useAbout(),
+    ...useSignOut(),
+  }
+}

@@ -1,0 +1,35 @@
+import { reactive, ref, shallowRef, watch } from 'vue'
+import { useRouter } from 'vue-router'
+import { accountEpoch } from '../../../core/data'
+import { beginGiftCodeRedemption, type GiftCodeRedemptionTarget } from '../../../membership'
+
+/** Leads a bought gift code to the club whose membership it becomes. */
+export function useGiftRedemption(onArrival: () => void) {
+  const router = useRouter()
+  const choice = shallowRef<{ orderNo: string } | { code: string } | null>(null)
+  const navigating = ref(false)
+  const navigationError = ref('')
+
+  function cancel() {
+    choice.value = null
+    navigationError.value = ''
+  }
+  watch(accountEpoch, cancel)
+
+  async function choose(target: GiftCodeRedemptionTarget) {
+    if (navigating.value) return
+    navigating.value = true
+    navigationError.value = ''
+    try {
+      await beginGiftCodeRedemption(router, target)
+      cancel()
+      onArrival()
+    } catch {
+      if (choice.value) navigationError.value = '未能打开目标俱乐部，请重试'
+    } finally {
+      navigating.value = false
+    }
+  }
+
+  return reactive({ choice, navigating, navigationError, cancel, choose })
+}

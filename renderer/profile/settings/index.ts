@@ -1,0 +1,5 @@
+export { default as NetworkSettings } from './NetworkSettings.vue'
+export { default as SocialPreferencesSettings } from './SocialPreferencesSettings.vue'
+export { default as ThemeToggle } from './ThemeToggle.vue'
+export { default as UsageGuideActions } from './UsageGuideActions.vue'
+export { default as VoiceSettings } from './VoiceSettings.vue'

@@ -1,0 +1,88 @@
+import type { CurrentUser } from '@vostrala/api/records/session'
+import type { SocialPreferences } from '@vostrala/api/records/social'
+import { flushPromises } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { createApp } from 'vue'
+import type { NotificationPrefs } from '../../../bridge'
+import { installDataLayer, resetAccountData, useAccount } from '../../core/data'
+import { useSocialSettings } from './social-settings-model'
+
+const server = vi.hoisted(() => ({
+  getSocialPreferences: vi.fn<() => Promise<SocialPreferences>>(),
+  updateSocialPreferences: vi.fn<(changes: Partial<SocialPreferences>) => Promise<SocialPreferences>>(),
+}))
+vi.mock('../../core/api/people', async (original) => ({ ...(await original<object>()), ...server }))
+
+let account: SocialPreferences
+let stored: NotificationPrefs
+const readPreferences = vi.fn(async () => ({ notifications: stored }))
+const app = createApp({})
+installDataLayer(app)
+
+beforeEach(() => {
+  stored = { mode: 'custom', corner: 'nowhere' as never }
+  account = {
+    friend_request_policy: 'anyone',
+    notifications_enabled: false,
+    presence_visible: true,
+    message_preview: true,
+  }
+  server.getSocialPreferences.mockImplementation(async () => account)
+  server.updateSocialPreferences.mockImplementation(async (changes) => (account = { ...account, ...changes }))
+  const prefs = {
+    get: readPreferences,
+    set: async (patch: { notifications: NotificationPrefs }) => ({
+      notifications: (stored = patch.notifications),
+    }),
+  }
+  vi.stubGlobal('vostrala', { prefs })
+  useAccount().currentUser = { id: 1 } as CurrentUser
+})
+afterEach(resetAccountData)
+
+async function open() {
+  const settings = app.runWithContext(useSocialSettings)
+  await flushPromises()
+  return settings
+}
+
+test('notifications that the account has off are shown as off, and choosing a kind turns them on', async () => {
+  const settings = await open()
+  expect([settings.notificationMode.value, settings.notificationPrefs.value.corner]).toEqual([
+    'off',
+    'bottom-right',
+  ])
+  await settings.setNotificationMode('system')
+  expect([stored.mode, account.notifications_enabled, settings.notificationMode.value]).toEqual([
+    'system',
+    true,
+    'system',
+  ])
+  await settings.setNotificationMode('off')
+  expect([stored.mode, account.notifications_enabled]).toEqual(['off', true])
+})
+
+test('a server that refuses takes back what this machine had already stored', async () => {
+  const settings = await open()
+  server.updateSocialPreferences.mockRejectedValueOnce(new Error('暂时不能修改'))
+  await settings.setNotificationMode('system')
+  expect([stored.mode, settings.notificationMode.value, settings.error.value]).toEqual([
+    'custom',
+    'off',
+    '暂时不能修改',
+  ])
+})
+
+test('nothing can be changed before it was loaded, and a second change during the first is ignored', async () => {
+  readPreferences.mockRejectedValueOnce(new Error('读取失败'))
+  const settings = await open()
+  await settings.savePreference('friend_request_policy', 'none')
+  expect([settings.error.value, account.friend_request_policy]).toEqual(['读取失败', 'anyone'])
+
+  await settings.load()
+  expect([settings.error.value, settings.loaded.value]).toEqual(['', true])
+  const first = settings.savePreference('friend_request_policy', 'shared')
+  await settings.savePreference('friend_request_policy', 'none')
+  await first
+  expect(account.friend_request_policy).toBe('shared')
+})

@@ -1,0 +1,159 @@
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { bridge } from '../../../core/bridge'
+import {
+  defaultAudioDevice,
+  gateMode,
+  gateThreshold,
+  inputVolume,
+  isPushToTalk,
+  loadVoiceProcessor,
+  MICROPHONE_DENIED,
+  micConstraints,
+  noiseSuppression,
+  pushToTalkSuspended,
+  useVoice,
+  voiceErrorText,
+  voiceKeyRevision,
+  voiceProcessingConfig,
+  type MicTest,
+  type VoiceLevel,
+} from '../../../voice'
+import type { useAudioDevices } from './audio-devices'
+
+/** The system asks the user the first time, and may refuse by itself later. */
+async function requireMicrophone() {
+  if (!(await bridge().app.askMicrophone())) throw new Error(MICROPHONE_DENIED)
+}
+
+/** What the microphone would send now; null when nothing decides about it and there is nothing to test. */
+function testConfig() {
+  const config = voiceProcessingConfig()
+  return config?.gate === 'off' && config.transmit === undefined ? null : config
+}
+
+/*
+ * idle      the user starts it                                    → starting
+ * starting  the microphone is open                                → running
+ * starting  the microphone can't be had, or nothing is to test    → idle
+ * starting, running  another microphone, or other capture options → starting anew
+ * starting, running  free talk, a lost talk key, the panel goes   → idle
+ */
+export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: Devices) {
+  const voice = useVoice()
+  const error = ref('')
+  const unlocking = ref(false)
+  const testStarting = ref(false)
+  const testing = ref(false)
+  const testLevel = shallowRef<VoiceLevel | null>(null)
+  const unprocessed = ref(false)
+  let test: MicTest | undefined
+  /** Raised by every start and stop; whoever waited and finds another one closes what they have opened. */
+  let generation = 0
+
+  function constraints() {
+    const device = shownInput.value
+    // A device that is merely ideal loses to the system's default.
+    const deviceId = device === defaultAudioDevice ? { ideal: device } : { exact: device }
+    return { ...micConstraints(), deviceId }
+  }
+
+  async function start() {
+    const own = ++generation
+    const isCurrent = () => own === generation
+    testStarting.value = true
+    unprocessed.value = false
+    error.value = ''
+    try {
+      await requireMicrophone()
+      const { startMicTest } = await loadVoiceProcessor()
+      const config = testConfig()
+      if (!isCurrent() || !config) return
+      const started = await startMicTest(constraints(), config, {
+        onLevel: (level) => isCurrent() && (testLevel.value = level),
+        onUnavailable: () => isCurrent() && (unprocessed.value = true),
+      })
+      if (!isCurrent()) return void started.stop()
+      test = started
+      testing.value = true
+      // The settings may have changed while the microphone was opened.
+      configure()
+      if (needsPermission.value) void readDevices()
+    } catch (failure) {
+      if (isCurrent()) error.value = voiceErrorText(failure)
+    } finally {
+      if (isCurrent()) testStarting.value = false
+    }
+  }
+
+  function stop() {
+    generation += 1
+    void test?.stop()
+    test = undefined
+    testStarting.value = testing.value = false
+    testLevel.value = null
+  }
+
+  function configure() {
+    const config = testConfig()
+    if (config) test?.setConfig(config)
+    else stop()
+  }
+
+  const testDisabled = computed(
+    () =>
+      testStarting.value ||
+      (!testing.value &&
+        isPushToTalk() &&
+        (pushToTalkSuspended.value || voice.pushToTalkAvailability !== 'ready')),
+  )
+
+  function toggleTest() {
+    if (testing.value) stop()
+    else if (!testDisabled.value) void start()
+  }
+
+  async function unlockLabels() {
+    if (unlocking.value) return
+    unlocking.value = true
+    error.value = ''
+    try {
+      await requireMicrophone()
+      const capture = await navigator.mediaDevices.getUserMedia({ audio: true })
+      for (const track of capture.getTracks()) track.stop()
+      await readDevices()
+    } catch (failure) {
+      error.value = voiceErrorText(failure)
+    } finally {
+      unlocking.value = false
+    }
+  }
+
+  watch([gateMode, gateThreshold, noiseSuppression, inputVolume], configure)
+  // Each report of the key renews the leave to send, which runs out by itself.
+  watch(voiceKeyRevision, () => isPushToTalk() && configure())
+  watch(
+    () => voice.pushToTalkAvailability,
+    (_now, before) => isPushToTalk() && before === 'ready' && stop(),
+  )
+  // These two decide how the microphone is opened.
+  watch([shownInput, () => noiseSuppression.value === 'standard'], () => {
+    if (!testing.value && !testStarting.value) return
+    stop()
+    void start()
+  })
+  onScopeDispose(stop)
+
+  return {
+    error,
+    unlocking,
+    unlockLabels,
+    testStarting,
+    testing,
+    testLevel,
+    unprocessed,
+    testDisabled,
+    toggleTest,
+  }
+}
+
+type Devices = ReturnType<typeof useAudioDevices>

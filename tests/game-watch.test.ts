@@ -1,0 +1,47 @@
+import { spawn } from 'node:child_process'
+import { copyFile, mkdir, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import type { RoomNetLease } from '@vostrala/api/records/net'
+import { afterEach, expect, test } from 'vitest'
+import type { MainWindowBridge, OverlayTrace } from '../bridge'
+import { teammates } from '../dev/platform'
+import { startClient, type Client } from './client'
+
+let client: Client
+afterEach(() => client.stop())
+
+/** A program that does nothing, under a game's name. */
+async function startGame(name: string) {
+  const program = path.join(client.folder, name)
+  await copyFile('/bin/sleep', program)
+  return spawn(program, ['60'])
+}
+
+test('a game that starts and crashes beside a room is noticed, and the page hears of it', async () => {
+  client = await startClient({ withHelper: true, platform: 'darwin' })
+  const page = await client.signIn()
+  const bridge = await page.evaluateHandle<MainWindowBridge>('vostrala')
+  const traces = await bridge.evaluateHandle(({ overlay }) => {
+    const heard: OverlayTrace[] = []
+    overlay.onTrace((trace) => heard.push(trace))
+    return heard
+  })
+  const room = client.platform.controls.teammates.createRoom(teammates[0]!.userId, { title: '矿洞专用' })
+  await page.evaluate(`location.hash = '/lobby'`)
+  await page.getByRole('article', { name: '矿洞专用' }).getByRole('link', { name: '加入' }).click()
+  await page.getByRole('status').getByText('房间网络已建立').waitFor()
+
+  const game = await startGame('blocks')
+  const heard = () => traces.evaluate((all, pid) => all.filter(({ data }) => data.pid === pid), game.pid)
+  await expect
+    .poll(heard, { timeout: 15_000 })
+    .toMatchObject([{ kind: 'game.started', roomId: String(room.id) }])
+
+  const reports = path.join(client.folder, 'Library/Logs/DiagnosticReports')
+  await mkdir(reports, { recursive: true })
+  await writeFile(path.join(reports, 'blocks-2026-03-05-201530.ips'), '')
+  game.kill('SIGSEGV')
+  await expect
+    .poll(heard, { timeout: 20_000 })
+    .toMatchObject([{}, { kind: 'game.exited', data: { crash: { kind: 'crash' } } }])
+})
