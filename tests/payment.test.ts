@@ -1,14 +1,11 @@
-import { rm } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { teammates, type Controls, type DemoAccount } from '../dev/platform'
 import { startClient, type Client } from './client'
-import { buildShopClient } from './shop/build'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
 
-let application: string
 let client: Client
 let controls: Controls
 let page: Page
@@ -24,8 +21,7 @@ async function signIn(who: Client, account?: DemoAccount) {
 }
 
 beforeAll(async () => {
-  application = await buildShopClient()
-  client = await startClient({ application, withHelper: true })
+  client = await startClient({ withHelper: true })
   controls = client.platform.controls
   const account = client.platform.accounts[1]!
   buyer = account.userId
@@ -35,10 +31,7 @@ beforeAll(async () => {
   await page.addLocatorHandler(page.locator('button', { hasText: '下次再说' }), (later) => later.click())
 })
 
-afterAll(async () => {
-  await client?.stop()
-  if (application) await rm(application, { recursive: true, force: true })
-})
+afterAll(() => client?.stop())
 afterEach(() => controls.next.clear())
 
 const go = (path: string, on = page) => on.evaluate((to) => void (location.hash = to), path)
@@ -149,7 +142,7 @@ test('day tickets are bought, show in the account at once, and are charged once 
   await go('/profile')
   await press('我的日卡')
   await see(/共 \d+ 批/)
-  await press('关闭')
+  await press('关闭日卡')
 
   await press('购买日卡')
   await page.getByLabel('数量（张）').fill('3')
@@ -163,9 +156,9 @@ test('day tickets are bought, show in the account at once, and are charged once 
   await press('我的日卡')
   await see('3 / 3 张')
   expect(await findFlaws(page)).toEqual([])
-  await press('关闭')
+  await press('关闭日卡')
 
-  await press('会员充值')
+  await press('订阅会员')
   await page.getByRole('radio', { name: /星港远征队/ }).check()
   expect(await findFlaws(page)).toEqual([])
   await press('继续')
@@ -206,11 +199,11 @@ test('of two gift codes the buyer uses one, and a second account the other', asy
   await see('会员期已延长 30 天')
   await press('好的')
 
-  const friend = await startClient({ application, beside: client })
+  const friend = await startClient({ beside: client })
   try {
     const theirs = await signIn(friend)
     await go('/profile', theirs)
-    await press('会员充值', theirs)
+    await press('订阅会员', theirs)
     await theirs.getByRole('radio', { name: /周末开黑团/ }).check()
     await press('继续', theirs)
     await press('直接充值', theirs)
@@ -221,7 +214,8 @@ test('of two gift codes the buyer uses one, and a second account the other', asy
     await friend.stop()
   }
 
-  await press('我买的兑换码')
+  await go('/profile')
+  await press('我的兑换码')
   await press(/2 个 · 每个 30 天会员/)
   await see('小满不熬夜 兑到了「周末开黑团」')
   await see('未使用 0 · 已兑换 2')

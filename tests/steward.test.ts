@@ -91,16 +91,24 @@ async function authorise() {
   await expect.poll(sessions).toMatchObject([{ full_access: true }])
 }
 
+const writeOn = (file: string) => `echo begun; while echo . >> '${file}'; do sleep 0.1; done`
+
+/** Once nobody writes to the file any more. */
+async function restingSize(file: string) {
+  let size = -1
+  const isResting = () => size === (size = statSync(file).size)
+  await expect.poll(isResting, { interval: 500 }).toBe(true)
+  return size
+}
+
 test('a command that was running when the client was killed ends with it, and never runs again', async () => {
   await authorise()
   const trace = path.join(client.folder, 'trace')
-  const interrupted = shell(`echo begun; while echo . >> '${trace}'; do sleep 0.1; done`)
+  const interrupted = shell(writeOn(trace))
   await ended(interrupted, { stdout: 'begun\n' })
   client.evaluate(() => process.kill(process.pid, 'SIGKILL')).catch(() => {})
   await client.ended()
-  let size = -1
-  const hasStopped = () => size === (size = statSync(trace).size)
-  await expect.poll(hasStopped, { interval: 500 }).toBe(true)
+  const size = await restingSize(trace)
 
   await client.restart()
   page = await client.page()
@@ -112,11 +120,8 @@ test('a command that was running when the client was killed ends with it, and ne
 
 test('signing out ends what the steward may do', async () => {
   const trace = path.join(client.folder, 'signed-out')
-  await ended(shell(`echo begun; while echo . >> '${trace}'; do sleep 0.1; done`), { stdout: 'begun\n' })
+  await ended(shell(writeOn(trace)), { stdout: 'begun\n' })
   await page.getByRole('link', { name: '个人中心' }).click()
   await button('退出登录 / 切换账号').click()
-  await page.getByRole('tab', { name: '密码' }).waitFor()
-  let size = -1
-  const hasStopped = () => size === (size = statSync(trace).size)
-  await expect.poll(hasStopped, { interval: 500 }).toBe(true)
+  await restingSize(trace)
 })

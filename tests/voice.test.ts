@@ -251,6 +251,7 @@ test('after leaving the room or signing out nothing is captured any more', async
 
   await guest.page.getByRole('link', { name: '个人中心' }).click()
   await guest.page.getByRole('button', { name: '退出登录 / 切换账号' }).click()
+  await guest.page.getByRole('button', { name: '退出房间并登出' }).click()
   await expect.poll(guest.ear.liveCaptures).toBe(0)
 
   await host.page.getByRole('button', { name: '退出房间', exact: true }).click()
