@@ -6,7 +6,8 @@ import path from 'node:path'
 import { createSimulatedCore, type SimulatedPeer } from './core'
 import { freshEndpoint } from './endpoint'
 import { createMethods } from './methods'
-import { writeStubPrograms } from './resources'
+import { createRepairCommands } from './repair-commands'
+import { writePrograms } from './resources'
 import { createHelperScript } from './script'
 import { serveHelper } from './service'
 
@@ -37,8 +38,9 @@ export async function startHelper(options: HelperOptions = {}) {
 
   const script = createHelperScript()
   const core = createSimulatedCore({ script, peers, log, now })
-  const methods = createMethods({ build, core, script })
-  await writeStubPrograms(resources, build)
+  const commands = createRepairCommands(path.join(folder, 'commands'))
+  const methods = createMethods({ build, core, repairCommands: commands.methods, script })
+  await writePrograms(resources, build)
   appendFileSync(helperLog, `${new Date().toISOString()} helper ${build} listens\n`)
   const hello = {
     version: 1,
@@ -62,9 +64,12 @@ export async function startHelper(options: HelperOptions = {}) {
       isCoreRunning: core.isRunning,
       crashCore: core.crash,
       dropConnections: service.dropConnections,
+      /** The user accepts the system's prompt for a prepared command. */
+      approveCommand: commands.approve,
     }),
     async stop() {
       await service.stop()
+      await commands.stop()
       await rm(folder, { recursive: true, force: true })
     },
   }

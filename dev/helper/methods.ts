@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { SimulatedCore } from './core'
+import type { RepairCommands } from './repair-commands'
 import type { HelperScript } from './script'
 
 export type Params = Record<string, unknown>
@@ -8,6 +9,7 @@ type Method = (params: Params, emit: (event: string, payload: unknown) => void) 
 interface Deps {
   build: string
   core: SimulatedCore
+  repairCommands: RepairCommands['methods']
   script: HelperScript
 }
 
@@ -31,12 +33,26 @@ const stats = (isBad: boolean) => ({
   received: isBad ? 35 : 40,
 })
 
+/** What a closer look finds; with a peer it also exchanges packets on every layer that games use. */
+function deepResult({ peer, capture }: { peer: string; capture: boolean }) {
+  const layers = ['unicast', 'broadcast', 'multicast']
+  const results = layers.map((layer) => ({ layer, status: 'pass', peer_ip: peer, sent: 20, received: 20 }))
+  return {
+    status: 'complete',
+    game_discovery: { status: 'present', records: [] },
+    ...(peer && { layered_network: { passed: results.length, warnings: 0, failed: 0, results } }),
+    ...(capture && { capture: { status: 'present', packets: [] } }),
+  }
+}
+
 /** Everything that the client may ask of a helper, with answers of the right shape. */
-export function createMethods({ build, core, script }: Deps): Record<string, Method> {
+export function createMethods({ build, core, repairCommands, script }: Deps): Record<string, Method> {
   const check = () => (script.needsApproval ? [approvalFinding] : [])
   let test = { id: 0, peer: '', readyAt: 0 }
-  let deepReadyAt = 0
+  let deep = { peer: '', capture: false, readyAt: 0 }
   let snapshot = Buffer.alloc(0)
+  /** A process keeps its start time; another one means another process under the same pid. */
+  const processStarts = new Map<unknown, string>()
 
   function testResult() {
     if (Date.now() < test.readyAt) return { running: true, id: test.id }
@@ -85,16 +101,11 @@ export function createMethods({ build, core, script }: Deps): Record<string, Met
     },
     NettestResult: testResult,
 
-    DeepBegin() {
-      deepReadyAt = Date.now() + WORK_MS
+    DeepBegin({ peer_ip, capture }) {
+      deep = { peer: String(peer_ip), capture: capture === true, readyAt: Date.now() + WORK_MS }
     },
     DeepRead: () =>
-      Date.now() < deepReadyAt
-        ? { running: true }
-        : {
-            running: false,
-            result: { status: 'complete', game_discovery: { status: 'present', records: [] } },
-          },
+      Date.now() < deep.readyAt ? { running: true } : { running: false, result: deepResult(deep) },
 
     DiagnosticBegin() {
       const document = {
@@ -113,20 +124,15 @@ export function createMethods({ build, core, script }: Deps): Record<string, Met
     },
 
     GameCrashWatch({ targets }) {
-      const startedAt = new Date().toISOString()
-      return {
-        targets: (targets as Params[]).map(({ pid }) => ({ pid, started_at: startedAt, status: 'watching' })),
-      }
+      const answers = (targets as Params[]).map(({ pid }) => {
+        const startedAt = processStarts.get(pid) ?? new Date().toISOString()
+        processStarts.set(pid, startedAt)
+        return { pid, started_at: startedAt, status: 'watching' }
+      })
+      return { targets: answers }
     },
     GameCrashCollect: ({ pid }) => ({ status: 'present', pid, records: [] }),
 
-    RepairCommandPrepare: () => ({ token: 'ABCDEFGHIJKLMNOPQRSTUVWXYZ' }),
-    RepairCommandStart: () => null,
-    RepairCommandRead({ stream, offset }) {
-      const output = Buffer.from(stream === 'stdout' ? 'simulated\n' : '')
-      const state = { state: 'succeeded', exit_code: 0, stdout_size: 10, stderr_size: 0 }
-      return { data: output.toString('base64', Number(offset)), next_offset: output.length, state }
-    },
-    RepairCommandCancel: () => null,
+    ...repairCommands,
   }
 }

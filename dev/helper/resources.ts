@@ -1,16 +1,28 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+import { repairCommandScript } from './repair-commands'
+
+const helperScript = (build: string) => `#!/bin/sh
+[ "$1" = repair-command ] && exec "${process.execPath}" "${repairCommandScript}" "$2" "$3"
+echo "vostrala-helper ${build}"
+`
+
+const stubScript = (name: string) => `#!/bin/sh\necho "${name} 2.4.0"\n`
 
 /**
- * Programs that only know their version: enough for a client that looks whether they are there. Each stands under
- * its Windows name too, since a client may run the branches of another system than the one below it.
+ * Programs that know their version, and a helper that runs the steward's commands. Each stands under its Windows name
+ * too, since a client may run the branches of another system than the one below it.
  */
-export async function writeStubPrograms(folder: string, build: string) {
+export async function writePrograms(folder: string, build: string) {
   await mkdir(folder, { recursive: true })
-  const programs = { 'vostrala-helper': build, 'vostrala-netcore': '2.4.0', 'vostrala-netcli': '2.4.0' }
-  for (const [name, version] of Object.entries(programs)) {
+  const programs = {
+    'vostrala-helper': helperScript(build),
+    'vostrala-netcore': stubScript('vostrala-netcore'),
+    'vostrala-netcli': stubScript('vostrala-netcli'),
+  }
+  for (const [name, script] of Object.entries(programs)) {
     // Windows runs no script as a program, and may take one for a 16-bit program. An empty file it just refuses.
-    const text = process.platform === 'win32' ? '' : `#!/bin/sh\necho "${name} ${version}"\n`
+    const text = process.platform === 'win32' ? '' : script
     for (const file of [name, `${name}.exe`]) await writeFile(path.join(folder, file), text, { mode: 0o755 })
   }
 }

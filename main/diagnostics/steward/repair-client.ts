@@ -1,22 +1,19 @@
+import { mkdir } from 'node:fs/promises'
+import path from 'node:path'
 import type { OnlineSession, StewardJobOutput, StewardSessionDetail } from '../../../bridge'
-import type { HelperManager } from '../../helper'
 import { refuse } from '../../ipc/registry'
 import type { Fields } from '../context'
+import type { Fetch } from '../post-report'
+import type { CommandMachine } from './command'
+import { createStewardJobs } from './job'
+import { createJobUpload } from './job-upload'
+import type { OutputStream } from './output-files'
+import { createPermission } from './permission'
+import { createPump } from './pump'
+import { createStewardRequests } from './requests'
+import { beginClosing, stopRun, type StewardRun } from './run'
 
-export interface StewardRepairClient {
-  start(
-    owner: number,
-    localResult: Fields | undefined,
-    fullAccess: boolean,
-    conversationId?: number,
-  ): Promise<StewardSessionDetail>
-  read(owner: number): StewardSessionDetail | null
-  message(owner: number, text: string): Promise<void>
-  permission(owner: number, granted: boolean): Promise<void>
-  localResult(owner: number, result: Fields): Promise<void>
-  close(owner: number): Promise<void>
-  output(owner: number, jobId: string, stream: 'stdout' | 'stderr', offset: number): Promise<StewardJobOutput>
-}
+const COLLECTION_LIMIT_MS = 30_000
 
 interface Deps {
   origin: string
@@ -25,22 +22,189 @@ interface Deps {
   version: string
   platform: NodeJS.Platform
   directory: string
-  /** Asked when needed: on Windows it takes a look into the registry. */
-  programs: () => { helper: string; approvalHelper: string | null }
+  /** What the steward is told of this machine when a session opens. */
   collect: (signal: AbortSignal) => Promise<Fields>
-  repairCommand: HelperManager['repairCommand']
   action: (kind: string, signal: AbortSignal, owner: number) => Promise<unknown>
+  machine: CommandMachine
+  fetch: Fetch
 }
 
-export function createStewardRepairClient(_deps: Deps): StewardRepairClient {
-  const notYet = async () => refuse('这个版本还没有这项诊断功能')
+interface Order {
+  owner: number
+  login: OnlineSession
+  localResult: Fields
+  fullAccess: boolean
+  conversationId?: number
+  /** As it was when the page asked. */
+  epoch: number
+}
+
+export type StewardRepairClient = ReturnType<typeof createStewardRepairClient>
+
+const view = ({ detail, fullAccess }: StewardRun): StewardSessionDetail =>
+  structuredClone({ ...detail, fullAccess })
+
+/** The steward's repair session, as the page that owns it sees and steers it; `run.ts` has its states. */
+export function createStewardRepairClient(deps: Deps) {
+  const { session, directory } = deps
+  let run: StewardRun | null = null
+  /** The page whose `start` is under way. */
+  let startingOwner: number | null = null
+  /** Moves when that page closes what it is still opening. */
+  let epoch = 0
+
+  const isLogin = (login: OnlineSession) => {
+    const now = session()
+    return now?.id === login.id && now.token === login.token
+  }
+  /** Ends what belongs to another login than the current one, whoever comes upon it first. */
+  function isOver(asked: StewardRun): boolean {
+    if (asked.phase !== 'stopped' && !isLogin(asked.login)) stopRun(asked, '账号或在线会话已变更')
+    return asked.phase === 'stopped'
+  }
+  const requests = createStewardRequests(deps)
+  const permission = createPermission(requests)
+  const jobs = createStewardJobs({ ...deps, isOver })
+  const flush = createJobUpload(requests)
+  const pump = createPump({ requests, permission, jobs, flush, isOver, clock: deps.machine.clock })
+
+  function ownRun(owner: number): StewardRun | null {
+    if (run && run.owner !== owner) refuse('无权访问该修复会话')
+    return run
+  }
+
+  function openRun(owner: number): StewardRun | null {
+    const own = ownRun(owner)
+    return own && !isOver(own) && own.phase === 'open' ? own : null
+  }
+
+  async function closeRun(closed: StewardRun) {
+    beginClosing(closed)
+    try {
+      await requests.patch(closed, { close: true })
+    } catch {
+      // The pump repeats it.
+      return
+    }
+    if (!closed.job) stopRun(closed)
+  }
+
+  /** The member has pressed the button again in a conversation whose session is still open. */
+  async function continueRun(known: StewardRun, localResult: Fields, fullAccess: boolean) {
+    if (!fullAccess) return view(known)
+    if (Object.keys(localResult).length > 0) await requests.patch(known, { local_result: localResult })
+    const open = openRun(known.owner) ?? refuse('修复会话已结束')
+    // A lost answer is the pump's: it tells the platform until it knows.
+    if (!open.fullAccess) await permission.change(open, true).catch(() => {})
+    return view(open)
+  }
+
+  async function openSession(order: Order) {
+    const { owner, login, localResult, fullAccess, conversationId } = order
+    const context = await deps.collect(AbortSignal.timeout(COLLECTION_LIMIT_MS))
+    if (!isLogin(login)) refuse('账号已切换')
+    const assertWanted = () => {
+      if (order.epoch !== epoch || !isLogin(login)) refuse('修复窗口或在线会话已结束')
+    }
+    assertWanted()
+    const created = await requests.create(login, {
+      device_id: deps.deviceId(),
+      platform: deps.platform,
+      app_version: deps.version,
+      full_access: fullAccess,
+      conversation_id: conversationId,
+      context,
+      local_result: localResult,
+    })
+    const { id, key } = created
+    try {
+      await mkdir(path.join(directory, id), { recursive: true, mode: 0o700 })
+      assertWanted()
+    } catch (error) {
+      await requests.patch({ login, key, id }, { close: true }).catch(() => {})
+      throw error
+    }
+    run = {
+      owner,
+      conversationId,
+      login,
+      key,
+      id,
+      phase: 'open',
+      fullAccess,
+      detail: { session: created.session, events: [], jobs: [], next_cursor: 0, error: '' },
+      job: null,
+      pendingPermission: null,
+    }
+    void pump(run)
+    return view(run)
+  }
+
   return {
-    start: notYet,
-    read: () => null,
-    message: async () => refuse('修复会话已结束'),
-    permission: notYet,
-    localResult: notYet,
-    close: async () => {},
-    output: async () => refuse('执行记录不存在'),
+    async start(
+      owner: number,
+      localResult: Fields = {},
+      fullAccess: boolean,
+      conversationId?: number,
+    ): Promise<StewardSessionDetail> {
+      if (startingOwner !== null) refuse('正在建立 AI 修复会话，请稍候')
+      startingOwner = owner
+      const opening = epoch
+      try {
+        const now = session() ?? refuse('请先登录后使用 AI 修复')
+        const login = { id: now.id, token: now.token }
+        const last = run
+        if (last && !isOver(last)) {
+          if (last.owner !== owner) refuse('已有其他窗口正在进行 AI 修复')
+          const isSame = conversationId !== undefined && last.conversationId === conversationId
+          if (isSame && last.phase === 'open') return await continueRun(last, localResult, fullAccess)
+          await closeRun(last)
+          if (!isOver(last)) refuse('正在结束上一次修复，请稍候')
+        }
+        return await openSession({ owner, login, localResult, fullAccess, conversationId, epoch: opening })
+      } finally {
+        startingOwner = null
+      }
+    },
+
+    /** Nothing of one account's session is shown to the next. */
+    read(owner: number): StewardSessionDetail | null {
+      const own = ownRun(owner)
+      if (!own || own.login.token !== session()?.token) return null
+      isOver(own)
+      return view(own)
+    },
+
+    async message(owner: number, text: string) {
+      const open = openRun(owner) ?? refuse('修复会话已结束')
+      if (text.trim()) await requests.patch(open, { message: text })
+    },
+
+    async permission(owner: number, granted: boolean) {
+      const open = openRun(owner)
+      if (open) await permission.change(open, granted)
+      // What has ended allows nothing any more, so there is nothing left to withdraw.
+      else if (granted) refuse('修复会话已结束')
+    },
+
+    async localResult(owner: number, result: Fields) {
+      await requests.patch(openRun(owner) ?? refuse('修复会话已结束'), { local_result: result })
+    },
+
+    async close(owner: number) {
+      if (startingOwner === owner) epoch++
+      if (run?.owner === owner && !isOver(run)) await closeRun(run)
+    },
+
+    async output(
+      owner: number,
+      jobId: string,
+      stream: OutputStream,
+      offset: number,
+    ): Promise<StewardJobOutput> {
+      const own = ownRun(owner)
+      const isKnown = own && isLogin(own.login) && own.detail.jobs.some(({ id }) => id === jobId)
+      return isKnown ? requests.output(own, jobId, stream, offset) : refuse('执行记录不存在')
+    },
   }
 }

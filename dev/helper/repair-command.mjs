@@ -1,0 +1,64 @@
+// `vostrala-helper repair-command <session folder> <job id>`: runs the job's command once. Plain JavaScript, because
+// the client starts it as a program.
+import { spawn } from 'node:child_process'
+import { openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+const SHELLS = {
+  sh: ['/bin/sh', '-c'],
+  bash: ['bash', '-c'],
+  zsh: ['zsh', '-c'],
+  cmd: ['cmd.exe', '/d', '/s', '/c'],
+  powershell: ['powershell.exe', '-NoProfile', '-NonInteractive', '-Command'],
+}
+const isWindows = process.platform === 'win32'
+
+const folder = path.join(...process.argv.slice(-2))
+const request = JSON.parse(readFileSync(path.join(folder, 'request.json'), 'utf8'))
+const shell = SHELLS[request.shell || (isWindows ? 'cmd' : 'sh')]
+if (!shell) {
+  console.error(`不支持的 shell：${request.shell}`)
+  process.exit(2)
+}
+
+function tell(state) {
+  const file = path.join(folder, 'state.json')
+  writeFileSync(`${file}.new`, JSON.stringify(state))
+  renameSync(`${file}.new`, file)
+}
+
+const output = (name) => openSync(path.join(folder, name), 'w', 0o600)
+const [program, ...options] = shell
+const child = spawn(program, [...options, request.command], {
+  cwd: request.cwd || undefined,
+  stdio: ['ignore', output('stdout'), output('stderr')],
+  // A group of its own, so that what the command has started ends with it.
+  detached: !isWindows,
+  windowsHide: true,
+  windowsVerbatimArguments: shell === SHELLS.cmd,
+})
+tell({ state: 'running', pid: child.pid })
+
+let ending
+function end(state, error) {
+  if (ending) return
+  ending = { state, error }
+  try {
+    if (isWindows) child.kill()
+    else process.kill(-child.pid, 'SIGKILL')
+  } catch {
+    // It was faster.
+  }
+}
+// Whoever started this has asked for the end, or is gone.
+process.stdin.on('end', () => end('cancelled')).resume()
+if (request.timeout_ms) setTimeout(end, request.timeout_ms, 'failed', '命令执行超时')
+
+child.on('error', (error) => {
+  tell({ state: 'failed', error: error.message })
+  process.exit()
+})
+child.on('exit', (code) => {
+  tell({ state: code === 0 ? 'succeeded' : 'failed', ...ending, exit_code: code })
+  process.exit()
+})

@@ -1,0 +1,59 @@
+import { isRecord, isText } from '../../ipc/read'
+import type { OutputStream } from './output-files'
+
+/*
+ * A command runs in the helper's executor, in one of two ways: as a program of the user, or inside the helper service
+ * with its rights. Either way this client only reads what comes of it.
+ *
+ *   it is      reading gives
+ *   starting   CommandUnreadable STARTING: later
+ *   running    the output so far, state `running`
+ *   over       the rest of the output, and the executor's final state
+ *   lost       CommandUnreadable EXECUTOR_EXITED: how it ended is not known, and it never runs again
+ */
+export interface RepairCommandHandle {
+  /** Settles once the command runs; rejects when it never will. */
+  started: Promise<void>
+  read(stream: OutputStream, offset: number): Promise<RepairCommandChunk>
+  cancel(): Promise<unknown>
+}
+
+export interface RepairCommandRequest {
+  id: string
+  session_id: string
+  command: string
+  shell: string
+  cwd: string
+  /** 0 when the steward sets no limit. */
+  timeout_ms: number
+}
+
+export interface RepairCommandState {
+  state: string
+  error?: unknown
+  /** Bytes of output so far. */
+  stdout_size?: unknown
+  stderr_size?: unknown
+  [field: string]: unknown
+}
+
+export interface RepairCommandChunk {
+  /** Base64. */
+  data: string
+  next_offset: number
+  state: RepairCommandState
+}
+
+export class CommandUnreadable extends Error {
+  constructor(
+    readonly code: 'STARTING' | 'EXECUTOR_EXITED',
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+export function readCommandState(value: unknown): RepairCommandState {
+  if (!isRecord(value) || !isText(value.state)) throw new Error('命令执行回执无效')
+  return { ...value, state: value.state }
+}

@@ -1,0 +1,93 @@
+import type { HelperManager } from '../../helper'
+import type { Clock } from '../../helper/clock'
+import { runPowerShell } from '../../helper/windows/powershell'
+import { DECLINED } from '../../helper/windows/repair-message'
+import { isRecord, isText } from '../../ipc/read'
+import { refuse } from '../../ipc/registry'
+import type { ProcessRunner } from '../../system/process-runner'
+import { approvalScript } from './approval.ps1'
+import {
+  CommandUnreadable,
+  readCommandState,
+  type RepairCommandHandle,
+  type RepairCommandRequest,
+} from './command-handle'
+
+export interface ElevationMachine {
+  helperProgram: () => string
+  /** The system itself asks the user before the helper service may run a command. */
+  needsApproval: boolean
+  repairCommand: HelperManager['repairCommand']
+  run: ProcessRunner
+  env: NodeJS.ProcessEnv
+  clock: Clock
+}
+
+const APPROVAL_LIMIT_MS = 120_000
+/** The command itself may have stopped the service that runs it, and then nobody ever tells how it ended. */
+const UNREADABLE_LIMIT_MS = 60_000
+const TOKEN = /^[A-Z2-7]{26}$/
+
+export async function approveElevatedCommand(program: string, token: string, { run, env }: ElevationMachine) {
+  const input = { program, token }
+  const { error } = await runPowerShell(run, env, { text: approvalScript, input, timeout: APPROVAL_LIMIT_MS })
+  if (error) refuse(error.code === DECLINED ? '未批准管理员命令' : '未能启动管理员命令')
+}
+
+/** Inside the helper service, with its rights. */
+export function startElevatedCommand(
+  request: RepairCommandRequest,
+  assertAllowed: () => void,
+  machine: ElevationMachine,
+): RepairCommandHandle {
+  const { id, session_id } = request
+  const cancel = () => machine.repairCommand('RepairCommandCancel', { id, session_id })
+  let isStarted = false
+  let unreadableSince: number | null = null
+
+  async function prepareAndApprove() {
+    const reply = await machine.repairCommand('RepairCommandPrepare', request)
+    const token = isRecord(reply) && reply.token
+    if (!isText(token) || !TOKEN.test(token)) return refuse('管理员命令审批无效')
+    assertAllowed()
+    await approveElevatedCommand(machine.helperProgram(), token, machine)
+  }
+
+  async function start() {
+    assertAllowed()
+    try {
+      await (machine.needsApproval
+        ? prepareAndApprove()
+        : machine.repairCommand('RepairCommandStart', request))
+    } catch (error) {
+      // Prepared but not approved, or started with its answer lost: neither may run behind a job that has failed.
+      await cancel().catch(() => {})
+      throw error
+    }
+    isStarted = true
+  }
+
+  return {
+    started: start(),
+    async read(stream, offset) {
+      if (!isStarted) throw new CommandUnreadable('STARTING', '正在等待管理员命令启动')
+      try {
+        const reply = await machine.repairCommand('RepairCommandRead', { id, session_id, stream, offset })
+        const { data, state } = isRecord(reply) ? reply : {}
+        const bytes = Buffer.from(isText(data) ? data : '', 'base64')
+        const chunk = {
+          data: bytes.toString('base64'),
+          next_offset: offset + bytes.length,
+          state: readCommandState(state),
+        }
+        unreadableSince = null
+        return chunk
+      } catch (error) {
+        unreadableSince ??= machine.clock.now()
+        if (machine.clock.now() - unreadableSince < UNREADABLE_LIMIT_MS) throw error
+        throw new CommandUnreadable('EXECUTOR_EXITED', '执行结果未确认')
+      }
+    },
+    cancel,
+  }
+}
