@@ -1,7 +1,6 @@
 import { spawn } from 'node:child_process'
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import type { RoomNetLease } from '@vostrala/api/records/net'
 import { afterEach, expect, test } from 'vitest'
 import type { MainWindowBridge, OverlayTrace } from '../bridge'
 import { teammates } from '../dev/platform'

@@ -1,37 +1,276 @@
-import type { CatalogGame } from '@vostrala/api/records/catalog'
+import { EventEmitter } from 'node:events'
+import { freemem } from 'node:os'
 import type { OverlayTrace } from '../../../bridge'
-import type { RoomRecord } from '../context'
+import { isRecord, isText } from '../../ipc/read'
+import { systemClock, type Clock } from '../../overlay/clock'
+import type { Fields } from '../context'
+import { createOperationQueue } from '../records/operation-queue'
+import type { GameCrashRecord } from './games/crash-lookup'
+import { isPid, MOST_GAMES } from './games/game-sockets'
+import type { GameProcess, ProcessRow } from './games/process-list'
+import { createWatchState, queryFailure, type GameWatchState } from './games/watch-state'
+import type { CrashSearch } from './games/windows-crash-events'
 
-export type GameWatchState = RoomRecord
+export type { GameWatchState } from './games/watch-state'
 
-export interface GameProcess {
-  pid: number
-  name: string
+interface TrackedProcess extends GameProcess {
+  game: string
+  /** Where it was first seen. */
+  roomId: string
+  /** When the watcher first saw it. */
+  startedAt: number
+  owner: string | null
+  peakKb: number
+  lastKb: number | null
+  /** As the helper gave it: with the pid it names the process for good. */
+  processStartedAt?: string
+  captureStatus?: string
 }
 
-export interface GameProcessWatcher {
-  on(event: 'trace', listener: (trace: OverlayTrace) => void): unknown
-  setRoom(roomId: string | null): void
-  current(): GameProcess[]
-  diagnosticState(): GameWatchState
-  dispose(): void
-}
+export type GameProcessWatcher = ReturnType<typeof createGameProcessWatcher>
 
 interface Deps {
-  games: () => CatalogGame[]
+  platform: NodeJS.Platform
+  list: () => Promise<ProcessRow[]>
+  crash: (search: CrashSearch) => Promise<GameCrashRecord | null>
+  /** The games by the names of their programs. */
+  targets: () => Map<string, string>
+  /** Changes with the account and its sign-in: what one sees of the machine is not told to the next. */
   owner: () => string | null
   /** The game that the platform names for the current room. */
   captureGame: () => string | null
   observe: (params: object) => Promise<unknown>
   evidence: (params: object) => Promise<unknown>
+  intervalMs?: number
+  /** What the system needs to write down a crash. */
+  crashDelayMs?: number
+  clock?: Clock
 }
 
-export function createGameProcessWatcher(_deps: Deps): GameProcessWatcher {
+const toMb = (kib: number) => Math.round(kib / 1024)
+
+/** Notices when games of the catalog start and end on this machine while the user is in a room. */
+export function createGameProcessWatcher({
+  platform,
+  intervalMs = 5000,
+  crashDelayMs = 5000,
+  clock = systemClock,
+  ...deps
+}: Deps) {
+  const events = new EventEmitter<{ trace: [OverlayTrace] }>()
+  const tracked = new Map<number, TrackedProcess>()
+  const state = createWatchState(clock, 3 * intervalMs)
+  // A game can end with a dozen processes of one name, and each lookup starts a program.
+  const lookups = createOperationQueue()
+  let room: string | null = null
+  let stopPolling: (() => void) | null = null
+  let isScanning = false
+  let isInitial = false
+  /** The helper may still watch for a client that died. */
+  let isHelperWatching = true
+
+  function trace({ roomId }: TrackedProcess, kind: OverlayTrace['kind'], data: Fields) {
+    try {
+      events.emit('trace', { roomId, kind, at: new Date(clock.wall()).toISOString(), data })
+    } catch (error) {
+      console.warn('[games] 游戏进程事件转交失败', error)
+    }
+  }
+
+  async function findCrash(process: TrackedProcess): Promise<Fields> {
+    const { name, pid, startedAt, processStartedAt } = process
+    const bornAt = processStartedAt === undefined ? undefined : Date.parse(processStartedAt)
+    try {
+      const crash = await deps.crash({
+        name,
+        pid,
+        from: bornAt ?? startedAt,
+        to: clock.wall(),
+        ...(bornAt !== undefined && { processStartedAt: bornAt }),
+      })
+      return { crash }
+    } catch {
+      return { crash: null, crash_unchecked: true }
+    }
+  }
+
+  async function reportExit(process: TrackedProcess, exitedAt: number) {
+    const { game, name, pid, owner, peakKb, lastKb, processStartedAt } = process
+    const isOwners = () => deps.owner() === owner
+    if (!isOwners()) return
+    const exited_at = new Date(exitedAt).toISOString()
+    const exit: Fields = {
+      game,
+      name,
+      pid,
+      ran_s: Math.round((exitedAt - process.startedAt) / 1000),
+      peak_mem_mb: peakKb > 0 ? toMb(peakKb) : null,
+      last_mem_mb: lastKb === null ? null : toMb(lastKb),
+      sys_free_mb: toMb(freemem() / 1024),
+      exited_at,
+      ...(processStartedAt && { process_started_at: processStartedAt }),
+      crash_capture_status: process.captureStatus ?? 'process_birth_unavailable',
+    }
+    await new Promise<void>((resolve) => void clock.after(crashDelayMs, resolve))
+    await lookups.run(async () => {
+      if (!isOwners()) return
+      Object.assign(exit, await findCrash(process))
+      if (processStartedAt && isOwners())
+        exit.crash_evidence = await deps
+          .evidence({ pid, started_at: processStartedAt, exited_at })
+          .catch(() => ({ status: 'unavailable', reason: 'helper_collection_failed' }))
+    })
+    if (isOwners()) trace(process, 'game.exited', exit)
+  }
+
+  /** Its exit is reported on its own time, while the scans go on. */
+  function forget(process: TrackedProcess, exitedAt: number) {
+    tracked.delete(process.pid)
+    void reportExit(process, exitedAt)
+  }
+
+  function follow(process: TrackedProcess, memKb: number | null) {
+    process.lastKb = memKb
+    process.peakKb = Math.max(process.peakKb, memKb ?? 0)
+  }
+
+  function begin(
+    { pid, name, memKb }: ProcessRow,
+    seen: Pick<TrackedProcess, 'game' | 'roomId' | 'owner'>,
+    at: number,
+  ) {
+    const process = { pid, name, ...seen, startedAt: at, peakKb: memKb ?? 0, lastKb: memKb }
+    tracked.set(pid, process)
+    const data = { game: seen.game, name, pid }
+    if (isInitial) trace(process, 'game.running', { ...data, initial: true })
+    else trace(process, 'game.started', data)
+  }
+
+  /** Gives the pids of all games that run; outside a room no new one is followed. */
+  function takeIn(rows: ProcessRow[], targets: Map<string, string>, owner: string | null, at: number) {
+    const seen = new Set<number>()
+    for (const row of rows) {
+      const { pid, name, memKb } = row
+      let known = tracked.get(pid)
+      if (known && (known.name.toLowerCase() !== name.toLowerCase() || known.owner !== owner)) {
+        forget(known, at)
+        known = undefined
+      }
+      const game = targets.get(platform === 'win32' ? name.toLowerCase() : name)
+      if (known) follow(known, memKb)
+      else if (room && game !== undefined) begin(row, { game, roomId: room, owner }, at)
+      if (known || game !== undefined) seen.add(pid)
+    }
+    isInitial = false
+    return seen
+  }
+
+  async function askHelperToWatch(targets: GameProcess[]): Promise<unknown> {
+    // Each request is a connection of its own.
+    if (targets.length === 0 && !isHelperWatching) return null
+    isHelperWatching = targets.length > 0
+    return deps.observe({ targets: targets.map(({ pid, name }) => ({ pid, name })) }).catch(() => null)
+  }
+
+  /** The helper knows when each process was really started, and so whether a pid went to another one. */
+  function readBirths(answer: unknown, at: number) {
+    for (const target of isRecord(answer) && Array.isArray(answer.targets) ? answer.targets : []) {
+      if (!isRecord(target) || !isPid(target.pid)) continue
+      const { pid, started_at: bornAt, status } = target
+      let process = tracked.get(pid)
+      if (!process || !isText(bornAt) || Number.isNaN(Date.parse(bornAt))) continue
+      const { processStartedAt: before, name, game, lastKb } = process
+      if (before && Date.parse(before) !== Date.parse(bornAt)) {
+        forget(process, at)
+        process = { ...process, startedAt: at, peakKb: lastKb ?? 0 }
+        tracked.set(pid, process)
+        trace(process, 'game.started', { game, name, pid, process_started_at: bornAt, pid_reused: true })
+      }
+      process.processStartedAt = bornAt
+      if (isText(status)) process.captureStatus = status
+    }
+  }
+
+  async function scan() {
+    const scanned = { room, owner: deps.owner(), at: clock.wall(), began: clock.now() }
+    // An answer that comes after a change of room or account belongs to neither.
+    const isCurrent = () => room === scanned.room && deps.owner() === scanned.owner
+    const targets = deps.targets()
+    if (targets.size === 0 && tracked.size === 0)
+      return state.record({ status: 'not_collected', reason: 'no_catalog_process_targets' })
+    let rows: ProcessRow[]
+    try {
+      rows = await deps.list()
+    } catch (error) {
+      const failure = { status: 'unavailable', reason: 'process_query_failed' } as const
+      if (isCurrent()) state.record({ ...failure, ...queryFailure(error) })
+      return
+    }
+    if (!isCurrent()) return
+    const seen = takeIn(rows, targets, scanned.owner, scanned.at)
+    if (room) {
+      const game = deps.captureGame()
+      const watched = [...tracked.values()].filter(
+        (process) => process.roomId === room && process.game === game && seen.has(process.pid),
+      )
+      const answer = await askHelperToWatch(watched.slice(0, MOST_GAMES))
+      if (!isCurrent()) return
+      readBirths(answer, scanned.at)
+    }
+    for (const process of tracked.values()) if (!seen.has(process.pid)) forget(process, scanned.at)
+    state.record({
+      status: 'present',
+      reason: seen.size > 0 ? 'catalog_processes_matched' : 'no_catalog_process_matches',
+      configured_target_count: targets.size,
+      matched_process_count: seen.size,
+      elapsed_ms: Math.round(clock.now() - scanned.began),
+    })
+  }
+
+  /** A game that outlives its room is watched to its end; then nothing runs until the next room. */
+  async function tick() {
+    if (isScanning) return
+    isScanning = true
+    try {
+      if (room || tracked.size > 0) await scan()
+    } catch (error) {
+      state.record({ status: 'unavailable', reason: 'watch_failed' })
+      console.warn('[games] 游戏进程观察失败', error)
+    } finally {
+      isScanning = false
+    }
+    if (room || tracked.size > 0) return
+    stopPolling?.()
+    stopPolling = null
+  }
+
+  /** The current account's. */
+  const current = (): GameProcess[] =>
+    [...tracked.values()]
+      .filter(({ owner }) => owner === deps.owner())
+      .slice(0, MOST_GAMES)
+      .map(({ pid, name }) => ({ pid, name }))
+
+  function setRoom(next: string | null) {
+    if (next === room) return
+    room = next
+    state.reset()
+    if (!room) return void askHelperToWatch([])
+    if (stopPolling) return
+    isInitial = tracked.size === 0
+    stopPolling = clock.every(intervalMs, () => void tick())
+    void tick()
+  }
+
   return {
-    on: () => {},
-    setRoom: () => {},
-    current: () => [],
-    diagnosticState: () => ({}),
-    dispose: () => {},
+    on: (event: 'trace', listener: (trace: OverlayTrace) => void) => void events.on(event, listener),
+    setRoom,
+    current,
+    diagnosticState: (): GameWatchState => state.read(room, isScanning, current().length),
+    dispose() {
+      setRoom(null)
+      stopPolling?.()
+      stopPolling = null
+    },
   }
 }

@@ -1,9 +1,98 @@
+import { freemem } from 'node:os'
+import { systemClock, type Clock } from '../../overlay/clock'
 import type { Fields } from '../context'
+import { listInterfaces } from './environment'
+import { thisMachine, type Machine } from './machine'
+import { windowsNetworkSnapshot } from './windows-network'
 
-/** Gives what stops it. */
+const TICK_MS = 10_000
+const TICKS_A_MINUTE = 6
+const PAUSE_MS = 60_000
+const MAX_PAUSE_MS = 300_000
+const MAX_FAILURES = 4
+const MOST_PROCESSES = 16
+
+interface Options {
+  /** Asking Windows costs a second of processor time, which only the network of a room is worth. */
+  isInRoom: () => boolean
+  clock?: Clock
+  machine?: Machine
+}
+
+const processFields = ({ pid, type, cpu, memory }: Electron.ProcessMetric) => ({
+  pid,
+  type,
+  cpu_percent: cpu.percentCPUUsage,
+  working_set_kib: memory.workingSetSize,
+  peak_working_set_kib: memory.peakWorkingSetSize,
+})
+
+/** Tells `sink` how the client and the machine's network are doing. Gives what stops it. */
 export function startRuntimeSampler(
-  _sink: (sample: Fields) => void,
-  _metrics: () => Electron.ProcessMetric[],
+  sink: (sample: Fields) => void,
+  metrics: () => Electron.ProcessMetric[],
+  { isInRoom, clock = systemClock, machine = thisMachine }: Options,
 ): () => void {
-  return () => {}
+  const stopped = new AbortController()
+  let tickedAt = clock.now()
+  let ticks = 0
+  let sentInterfaces = ''
+  let sentNetwork = ''
+  let isAsking = false
+  let askedAtTick = -TICKS_A_MINUTE
+  let failures = 0
+  let notBefore = 0
+
+  async function sampleNetwork() {
+    const isDue = ticks - askedAtTick >= TICKS_A_MINUTE && clock.now() >= notBefore
+    if (machine.platform !== 'win32' || !isInRoom() || isAsking || !isDue) return
+    isAsking = true
+    askedAtTick = ticks
+    const state = await windowsNetworkSnapshot(stopped.signal, [], false, machine)
+    isAsking = false
+    if (stopped.signal.aborted) return
+    failures = state.status === 'present' ? 0 : Math.min(failures + 1, MAX_FAILURES)
+    const pause = failures > 0 ? Math.min(PAUSE_MS * 2 ** (failures - 1), MAX_PAUSE_MS) : 0
+    notBefore = clock.now() + pause
+    // Times differ in every snapshot.
+    const content = JSON.stringify({ ...state, captured_at: null, collection: null })
+    if (content === sentNetwork) return
+    sentNetwork = content
+    sink({ network_changed: true, network_state: state })
+  }
+
+  function sampleInterfaces() {
+    const interfaces = listInterfaces()
+    const content = JSON.stringify(interfaces)
+    if (content === sentInterfaces) return
+    sentInterfaces = content
+    sink({ interfaces_changed: true, interfaces })
+  }
+
+  function tick() {
+    const now = clock.now()
+    const delay = Math.max(0, Math.round(now - tickedAt - TICK_MS))
+    tickedAt = now
+    ticks += 1
+    void sampleNetwork()
+    if (ticks % TICKS_A_MINUTE === 0) sampleInterfaces()
+    sink({
+      event_loop_delay_ms: delay,
+      free_memory: freemem(),
+      processes: metrics().slice(0, MOST_PROCESSES).map(processFields),
+    })
+  }
+
+  void sampleNetwork()
+  const stopTicking = clock.every(TICK_MS, () => {
+    try {
+      tick()
+    } catch {
+      // The system refused a figure; the next tick asks again.
+    }
+  })
+  return () => {
+    stopTicking()
+    stopped.abort()
+  }
 }

@@ -1,0 +1,10 @@
+import type { Fields } from '../context'
+import { adaptersScript } from './adapters.ps1'
+import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from './encoded-powershell'
+
+const LIMIT_MS = 8000
+
+export const windowsAdapterScript = encodedScriptOpening() + adaptersScript
+
+export const adapterProvenance = (signal: AbortSignal, machine: EvidenceMachine): Promise<Fields> =>
+  runEncodedPowerShell(windowsAdapterScript, signal, LIMIT_MS, machine)

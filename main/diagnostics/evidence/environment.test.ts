@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import type { ProcessRunner } from '../../system/process-runner'
+import { collectEnvironment } from './environment'
+
+const never = new AbortController().signal
+const scTable = '\r\nSERVICE_NAME: VostralaHelper \r\n        STATE              : 4  RUNNING \r\n'
+
+function machine(platform: NodeJS.Platform, answers: Record<string, string>) {
+  const run: ProcessRunner = async (file, args) => {
+    const stdout = answers[`${file} ${args.join(' ')}`]
+    return stdout === undefined
+      ? { error: { message: '', code: 1060 }, stdout: '', stderr: 'refused' }
+      : { error: null, stdout, stderr: '' }
+  }
+  return { platform, env: { SystemRoot: 'D:\\Windows' }, run }
+}
+
+test.each([
+  [
+    'Windows',
+    machine('win32', {
+      'D:\\Windows\\System32\\route.exe print -4': 'IPv4 Route Table',
+      'D:\\Windows\\System32\\sc.exe queryex VostralaHelper': scTable,
+    }),
+    async () => 'PROXY proxy.corp.example:8080; SOCKS5 10.0.0.1:1; odd host;DIRECT',
+    {
+      windows_network: { status: 'unavailable', error_code: 1060 },
+      helper_service: { status: 'present', text: scTable, error: '', exit_code: 0 },
+      routes: { status: 'present', text: 'IPv4 Route Table' },
+      proxy_modes: ['PROXY', 'SOCKS5', 'DIRECT'],
+    },
+  ],
+  [
+    'Windows that refuses everything',
+    machine('win32', {}),
+    () => {
+      throw new Error('session gone')
+    },
+    {
+      helper_service: { status: 'query_failed', error: 'refused', exit_code: 1060 },
+      routes: { status: 'unavailable' },
+      proxy_modes: ['UNAVAILABLE'],
+    },
+  ],
+  [
+    'a Mac',
+    machine('darwin', { '/usr/sbin/netstat -rn': 'Routing tables' }),
+    async () => 'DIRECT',
+    {
+      windows_network: { status: 'unsupported' },
+      helper_service: undefined,
+      routes: { status: 'present', text: 'Routing tables' },
+      proxy_modes: ['DIRECT'],
+    },
+  ],
+])('the network around the client on %s', async (_case, system, resolveProxy, expected) => {
+  const environment = await collectEnvironment(never, 'https://api', resolveProxy, {}, system)
+  expect({ helper_service: undefined, ...environment }).toMatchObject(expected)
+  expect(JSON.stringify(environment)).not.toContain('corp.example')
+})

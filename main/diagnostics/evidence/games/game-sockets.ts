@@ -1,0 +1,29 @@
+import { thisMachine, type Machine } from '../machine'
+import { diagnosticScriptPreamble, runDiagnosticPowerShell, type ScriptResult } from '../powershell'
+import { gameSocketsScript } from './game-sockets.ps1'
+import type { GameProcess } from './process-list'
+
+const PHASES = ['udp_endpoints', 'tcp_endpoints', 'firewall', 'complete']
+const BUDGET_MS = 8000
+export const MOST_GAMES = 4
+
+export const isProgramName = (name: unknown): name is string =>
+  typeof name === 'string' && /^[\w .-]{1,80}\.exe$/i.test(name)
+export const isPid = (pid: unknown): pid is number => Number.isSafeInteger(pid) && Number(pid) > 0
+
+export function gameNetworkScript(games: GameProcess[]): string {
+  const selected = games.filter(({ pid, name }) => isPid(pid) && isProgramName(name)).slice(0, MOST_GAMES)
+  return (
+    diagnosticScriptPreamble({ games: selected.map(({ pid, name }) => ({ pid, name })) }) + gameSocketsScript
+  )
+}
+
+/** The games' own sockets and the firewall rules for their programs. Never rejects. */
+export async function gameSocketSnapshot(
+  games: GameProcess[],
+  signal: AbortSignal,
+  { platform, run, env }: Machine = thisMachine,
+): Promise<ScriptResult> {
+  if (platform !== 'win32') return { status: 'unsupported' }
+  return runDiagnosticPowerShell(gameNetworkScript(games), signal, BUDGET_MS, PHASES, run, env)
+}

@@ -1,0 +1,51 @@
+import path from 'node:path'
+import type { CatalogGame } from '@vostrala/api/records/catalog'
+import { isText } from '../../../ipc/read'
+import { thisMachine, windowsTool, type Machine } from '../machine'
+
+const LIMITS = { timeout: 4000, maxBuffer: 8_388_608, encoding: 'latin1' } as const
+
+export interface GameProcess {
+  pid: number
+  name: string
+}
+
+export interface ProcessRow extends GameProcess {
+  memKb: number | null
+}
+
+function readWindowsRow(line: string): ProcessRow | null {
+  const [name, pid, , , memory = ''] = Array.from(line.matchAll(/"([^"]*)"/g), ([, field]) => field!)
+  if (!name || !pid || !Number.isSafeInteger(Number(pid))) return null
+  // Each language has its own separators and unit.
+  const digits = memory.replaceAll(/\D/g, '')
+  return { pid: Number(pid), name, memKb: digits ? Number(digits) : null }
+}
+
+function readRow(line: string): ProcessRow | null {
+  const [, pid, resident, command] = /^\s*(\d+)\s+(\d+)\s+(.+)$/.exec(line) ?? []
+  return command ? { pid: Number(pid), name: path.posix.basename(command), memKb: Number(resident) } : null
+}
+
+/** Every process of the machine. Rejects with what the runner says when the query fails. */
+export async function listProcesses({ platform, env, run }: Machine = thisMachine): Promise<ProcessRow[]> {
+  const isWindows = platform === 'win32'
+  const { error, stdout } = isWindows
+    ? await run(windowsTool(env, 'tasklist.exe'), ['/FO', 'CSV', '/NH'], LIMITS)
+    : await run('/bin/ps', ['-axo', 'pid=,rss=,comm='], LIMITS)
+  if (error) throw error
+  const read = isWindows ? readWindowsRow : readRow
+  return stdout.split(/\r?\n/).flatMap((line) => read(line) ?? [])
+}
+
+/** Which game of the catalog each program's name stands for. */
+export function gameProcessTargets(games: CatalogGame[], platform: NodeJS.Platform): Map<string, string> {
+  const targets = new Map<string, string>()
+  for (const { code, process_win: windows, process_mac: mac } of games) {
+    const names: unknown = platform === 'win32' ? windows : platform === 'darwin' ? mac : []
+    // The catalog comes from the server, and only what the client can't do without is checked when it arrives.
+    for (const name of Array.isArray(names) ? names : [])
+      if (name && isText(name)) targets.set(platform === 'win32' ? name.toLowerCase() : name, code)
+  }
+  return targets
+}
