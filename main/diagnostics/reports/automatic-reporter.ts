@@ -1,21 +1,110 @@
-import type { LowRatingReport, OverlayJoinReport } from '../../../bridge'
+import type { OverlayJoinReport } from '../../../bridge'
 import type { DiagnosticContext, Fields } from '../context'
 import type { IncidentJournal } from '../records/incident-journal'
+import { discoveryEvidenceEligible } from './automatic/discovery-evidence'
+import { joinFailureFindings } from './automatic/join-findings'
+import { readLowRating } from './automatic/low-rating'
 import type { FeedbackSpool } from './feedback-spool'
+import type { SignalKind } from './spool/spool-file'
 
-export interface AutoDiagnosticsReporter {
-  report(report: OverlayJoinReport): void
-  rating(report: LowRatingReport): void
-  discovery(observation: Fields): void
-  resume(): Promise<void>
-}
+const SPACING_MS = 900_000
+/** A room that fails this often is told of even while another room's report holds the place. */
+const STUBBORN_FAILURES = 3
 
 interface Deps {
   context: () => DiagnosticContext
-  journal: IncidentJournal
-  spool: FeedbackSpool
+  journal: Pick<IncidentJournal, 'record'>
+  spool: Pick<FeedbackSpool, 'enqueue' | 'enqueueEvidence' | 'resume'>
 }
 
-export function createAutoDiagnosticsReporter(_deps: Deps): AutoDiagnosticsReporter {
-  return { report: () => {}, rating: () => {}, discovery: () => {}, resume: async () => {} }
+export type AutoDiagnosticsReporter = ReturnType<typeof createAutoDiagnosticsReporter>
+
+/**
+ * Tells the platform, without asking the user, of rooms whose network fails or comes back, of low ratings, and of what
+ * was seen of a game's search for its fellows. Nothing here throws, and nobody waits for it.
+ */
+export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps) {
+  const nextAt = { join_failure: 0, join_recovery: 0, discovery: 0 }
+  /** Since each room was last online. */
+  const failures = new Map<string, number>()
+  const reportedRooms = new Set<string>()
+
+  function takeTurn(kind: keyof typeof nextAt, isUrgent = false): boolean {
+    const now = Date.now()
+    if (now < nextAt[kind] && !isUrgent) return false
+    nextAt[kind] = now + SPACING_MS
+    return true
+  }
+
+  async function send(kind: SignalKind, roomId: string, data: Fields, history: object) {
+    await spool.enqueueEvidence(kind, roomId, data, history)
+    await spool.resume()
+  }
+
+  async function failed(report: OverlayJoinReport) {
+    const { roomId, errorClass } = report
+    const { networkHistory, helperService } = context()
+    const count = (failures.get(roomId) ?? 0) + 1
+    failures.set(roomId, count)
+    const connect = helperService.lifecycle
+      .helperLifecycleHistory()
+      .findLast(({ stage }) => stage === 'connect')
+    const failure = { room_id: roomId, error_class: errorClass, error_code: connect?.error_code }
+    void journal.record('failure', failure, networkHistory())
+
+    const isStubborn = count === STUBBORN_FAILURES && !reportedRooms.has(roomId)
+    if (!takeTurn('join_failure', isStubborn)) return
+    reportedRooms.add(roomId)
+    const history = networkHistory(roomId)
+    const data = {
+      ...report,
+      diagnostics: joinFailureFindings(report, history, connect),
+      consecutive_failures: count,
+      at: new Date().toISOString(),
+    }
+    await send('join_failure', roomId, data, history)
+  }
+
+  async function cameOnline({ roomId, elapsedMs }: OverlayJoinReport) {
+    failures.delete(roomId)
+    reportedRooms.delete(roomId)
+    const { session, networkHistory } = context()
+    const id = session()?.id
+    const recovery = { room_id: roomId, elapsed_ms: elapsedMs }
+    const incident = await journal.record('recovered', recovery)
+    if (!incident || session()?.id !== id || !takeTurn('join_recovery')) return
+    const data = { incident_id: incident, ...recovery, at: new Date().toISOString() }
+    await send('join_recovery', roomId, data, networkHistory(roomId))
+  }
+
+  async function discovered(observation: Fields) {
+    const { session, networkHistory } = context()
+    if (!discoveryEvidenceEligible(observation.evidence) || !session() || !takeTurn('discovery')) return
+    const roomId = String(observation.room_id)
+    const data = { ...observation, at: new Date().toISOString() }
+    await send('discovery', roomId, data, networkHistory(roomId))
+  }
+
+  async function rated(value: unknown) {
+    const rating = readLowRating(value)
+    if (!rating) return
+    await spool.enqueue(rating, context().networkHistory(String(rating.roomId)))
+    await spool.resume()
+  }
+
+  /** A report that fails costs nobody anything. */
+  const quietly =
+    <Value>(handle: (value: Value) => Promise<void>) =>
+    (value: Value): void =>
+      void handle(value).catch(() => {})
+
+  return {
+    report: quietly(async (report: OverlayJoinReport) => {
+      if (!context().session()) return
+      await (report.outcome === 'failed' ? failed(report) : cameOnline(report))
+    }),
+    /** From a page, and unchecked. */
+    rating: quietly(rated),
+    discovery: quietly(discovered),
+  }
 }

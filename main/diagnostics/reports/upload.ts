@@ -1,11 +1,158 @@
-import type { DiagnosticUploadResult, ProblemContext } from '../../../bridge'
+import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import type { DiagnosticUploadResult, OnlineSession, ProblemContext } from '../../../bridge'
+import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
-import type { DiagnosticContext } from '../context'
+import { untilAborted } from '../../system/until-aborted'
+import type { DiagnosticContext, Fields } from '../context'
+import { postDiagnosticReport } from '../post-report'
+import { redactObject } from '../redact'
+import { collectReport } from './collect'
+import { validateProblemContext } from './problem-context'
 
-export async function uploadDiagnosticReport(
-  _description: string,
-  _context: DiagnosticContext,
-  _problem?: ProblemContext,
+const MAX_DESCRIPTION = 2000
+const LIMIT_MS = 60_000
+const OWNER_CHECK_MS = 200
+const MAX_JSON_BYTES = 6_291_456
+const MAX_BYTES = 2_097_152
+
+const REFUSALS: Record<number, string> = {
+  401: '登录状态已变化，请重新登录后上传',
+  403: '登录状态已变化，请重新登录后上传',
+  409: '登录状态已变化，请重新登录后上传',
+  429: '上传过于频繁，请稍后再试',
+  503: '诊断上传暂不可用，请稍后重试',
+}
+
+/** What the feedback spool adds to the context: the finished report goes to its file, and nowhere else. */
+export interface ReportDelivery {
+  /** The report's id from the start, so that the platform knows it again however often it is sent. */
+  reportId: string
+  /** Is given the compressed report. */
+  persist: (bytes: Buffer) => Promise<void>
+  stageOnly: true
+}
+
+let isUploading = false
+
+/** Ends the upload when its time is up or its account is no longer the signed-in one. */
+function guard({ session }: DiagnosticContext, owner: OnlineSession) {
+  const ending = new AbortController()
+  const end = (sentence: string) => ending.abort(new Error(sentence))
+  function checkOwner() {
+    const now = session()
+    if (now?.id !== owner.id || now.token !== owner.token) end('账号已切换，请重新上传')
+  }
+  const timers = [
+    setTimeout(end, LIMIT_MS, '收集或上传超时，请重试'),
+    setInterval(checkOwner, OWNER_CHECK_MS),
+  ]
+  return {
+    signal: ending.signal,
+    /** Between two looks of the timer, too, nothing may go out under another's name. */
+    check() {
+      checkOwner()
+      ending.signal.throwIfAborted()
+    },
+    stop: () => timers.forEach(clearInterval),
+  }
+}
+
+type Guard = ReturnType<typeof guard>
+
+/** Piece by piece: a long history takes a while, and this process watches over the room meanwhile. */
+async function redactSections(sections: Record<string, unknown>, secrets: string[]) {
+  const redacted: Fields = {}
+  for (const [name, section] of Object.entries(sections)) {
+    if (!isRecord(section)) {
+      redacted[name] = redactObject(section, secrets)
+      continue
+    }
+    const members: Fields = {}
+    for (const [key, member] of Object.entries(section)) {
+      Object.assign(members, redactObject({ [key]: member }, secrets))
+      await setImmediate()
+    }
+    redacted[name] = members
+  }
+  return redacted
+}
+
+async function pack(report: object): Promise<Buffer<ArrayBuffer>> {
+  const json = Buffer.from(JSON.stringify(report))
+  if (json.length > MAX_JSON_BYTES) refuse('诊断信息过大，请重试')
+  const bytes = await promisify(gzip)(json)
+  return bytes.length > MAX_BYTES ? refuse('诊断压缩包过大，请重试') : bytes
+}
+
+async function post(
+  bytes: Buffer<ArrayBuffer>,
+  context: DiagnosticContext,
+  session: OnlineSession,
+  signal: AbortSignal,
+) {
+  const { apiOrigin, fetch } = context
+  const isCurrent = () => !signal.aborted
+  const answer = await postDiagnosticReport(bytes, {
+    apiOrigin,
+    session,
+    isCurrent,
+    limitMs: LIMIT_MS,
+    fetch,
+  }).catch(() => refuse('上传失败，请重试'))
+  const { status, ok, reply } = answer
+  if (!ok || !isRecord(reply) || !isText(reply.id) || !reply.id)
+    return refuse(REFUSALS[status] ?? `诊断上传失败（${status}），请重试`)
+  return { id: reply.id, expiresAt: isText(reply.expires_at) ? reply.expires_at : undefined }
+}
+
+async function run(
+  description: string,
+  context: DiagnosticContext,
+  problem: ProblemContext,
+  session: OnlineSession,
+  { signal, check }: Guard,
 ): Promise<DiagnosticUploadResult> {
-  return refuse('这个版本还没有这项诊断功能')
+  const { delivery } = context
+  const { sections, userWarnings } = await collectReport(description, context, problem, signal)
+  const reportId = delivery?.reportId ?? randomUUID()
+  const bytes = await pack({
+    schema_version: 1,
+    report_id: reportId,
+    captured_at: new Date().toISOString(),
+    description,
+    ...(await redactSections(sections, [...context.secrets, session.token])),
+  })
+  check()
+  if (delivery) {
+    await delivery.persist(bytes)
+    check()
+    return { id: reportId, warnings: userWarnings }
+  }
+  const receipt = await post(bytes, context, session, signal)
+  check()
+  return { ...receipt, warnings: userWarnings }
+}
+
+/** Gathers one report and sends it, or hands it to the context's delivery. One at a time in the whole client. */
+export async function uploadDiagnosticReport(
+  description: string,
+  context: DiagnosticContext,
+  problem?: ProblemContext,
+): Promise<DiagnosticUploadResult> {
+  if (!isText(description) || description.length > MAX_DESCRIPTION) refuse('问题说明最多 2000 字')
+  const validated = validateProblemContext(problem)
+  if (isUploading) refuse('已有诊断信息正在上传')
+  const session = context.session() ?? refuse('请先登录后上传诊断信息')
+  isUploading = true
+  const guarded = guard(context, session)
+  try {
+    const work = run(description.trim() ? description : '（无说明）', context, validated, session, guarded)
+    return await untilAborted(guarded.signal, work)
+  } finally {
+    guarded.stop()
+    isUploading = false
+  }
 }

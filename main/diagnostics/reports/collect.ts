@@ -1,0 +1,88 @@
+import type { ProblemContext } from '../../../bridge'
+import { mergeHelperLogs } from '../../helper/evidence/log-tails'
+import { isRecord } from '../../ipc/read'
+import type { DiagnosticContext, Fields } from '../context'
+import { adapterProvenance } from '../evidence/adapters'
+import { collectComponents } from '../evidence/components'
+import { windowsFailureEvidence } from '../evidence/failure-evidence'
+import { hostRecord } from '../evidence/host'
+import { systemProcessSnapshot } from '../evidence/processes'
+import { probeRelayEndpoints } from '../evidence/relay-probes'
+import { helperWarnings, versionMismatch } from './helper-warnings'
+import { manualUploadContext } from './manual-context'
+
+const HELPER_LIMIT_MS = 20_000
+/** What the client writes by itself begins with these. */
+const AUTOMATIC = /^(自动诊断|联网测试)：/
+
+/** A part that fails is missing from the report, and costs none of the others. */
+async function orUnavailable(collect: () => Promise<unknown>): Promise<Fields> {
+  try {
+    const record = await collect()
+    if (isRecord(record)) return record
+  } catch {
+    // Said by the status.
+  }
+  return { status: 'unavailable' }
+}
+
+/** Asks the client, the helper and the machine for everything that a report holds. */
+export async function collectReport(
+  description: string,
+  context: DiagnosticContext,
+  problem: ProblemContext,
+  signal: AbortSignal,
+) {
+  const { helperService } = context
+  // As it is now, not as it will be at the end.
+  const history = structuredClone(context.networkHistory())
+  // The limit is for the helper alone: one that hangs must not cost the logs on the disk.
+  const askHelper = (until: AbortSignal) =>
+    context.helper(AbortSignal.any([until, AbortSignal.timeout(HELPER_LIMIT_MS)]))
+
+  const [incidents, relays, service, processes, adapters, helper, components, environment] =
+    await Promise.all([
+      orUnavailable(() => context.persistentHistory()),
+      probeRelayEndpoints(context.relayEndpoints(), signal),
+      context.platform === 'darwin'
+        ? helperService.macEvidence.macDeepSnapshot(signal)
+        : helperService.serviceState(signal),
+      systemProcessSnapshot(signal, context),
+      adapterProvenance(signal, context),
+      mergeHelperLogs(askHelper, helperService.logPaths, signal),
+      collectComponents(context, signal),
+      orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
+    ])
+  const failures = await windowsFailureEvidence(signal, context.resourceDir, helper, context)
+  // Last, so that the commands of this report are in it.
+  const commands = await helperService.traces.readHelperCommandTraces(signal)
+
+  const warnings = helperWarnings(helper)
+  return {
+    userWarnings: warnings.user,
+    sections: {
+      host: { ...hostRecord(), system_processes: processes },
+      network_history: {
+        ...history,
+        incident_history: incidents,
+        ...(!AUTOMATIC.test(description) && {
+          manual_upload_context: manualUploadContext(history, incidents.incidents, helper),
+        }),
+      },
+      network_environment: {
+        ...environment,
+        adapter_provenance: adapters,
+        problem_context: problem,
+        service_state: service,
+        windows_failure_evidence: failures,
+        relay_endpoint_probes: relays,
+        helper_connection_history: helperService.lifecycle.helperLifecycleHistory(),
+        ...(commands && { helper_commands: commands }),
+        optional_probe_failures: helperService.probes.optionalProbeFailures(),
+      },
+      components,
+      helper,
+      warnings: [...warnings.report, ...versionMismatch(context.version, helper)],
+    },
+  }
+}

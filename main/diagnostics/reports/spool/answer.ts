@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
+import type { postDiagnosticReport } from '../../post-report'
+import { createBatch, readBatchReport, type FeedbackBatch, type FeedbackSpoolFile } from './spool-file'
+
+const MINUTE = 60_000
+const HOUR = 3_600_000
+const MAX_RETRY_MS = 15 * MINUTE
+
+type Answer = Awaited<ReturnType<typeof postDiagnosticReport>>
+
+function waitAfter({ status, headers }: Answer, attempts: number): number {
+  if (status !== 429) return Math.min(MINUTE * 2 ** (attempts - 1), MAX_RETRY_MS)
+  const asked = Number(headers.get('retry-after')) * 1000
+  return asked > 0 ? Math.min(asked, HOUR) : HOUR
+}
+
+/** The same report under an id that the platform doesn't know yet. */
+async function renewBatch(batch: FeedbackBatch): Promise<FeedbackBatch> {
+  const id = randomUUID()
+  const report = { ...(await readBatchReport(batch)), report_id: id }
+  return createBatch(id, batch.entry_ids, await promisify(gzip)(JSON.stringify(report)), Date.now())
+}
+
+/** Only the confirmation of this very report ends the batch; after anything else it is sent again, ever later. */
+export async function applyAnswer(file: FeedbackSpoolFile, batch: FeedbackBatch, answer: Answer) {
+  const { status, reply } = answer
+  file.last_status = status
+  batch.attempts++
+  file.next_at = Date.now() + waitAfter(answer, batch.attempts)
+  const { id, error } = Object(reply)
+  if ((status === 200 || status === 201) && id === batch.id) {
+    file.entries = file.entries.filter((entry) => !batch.entry_ids.includes(entry.id))
+    delete file.batch
+  }
+  // The platform gave up waiting for this id, and takes nothing under it any more.
+  if (status === 409 && Object(error).code === 'diagnostic_upload_expired')
+    file.batch = await renewBatch(batch)
+}

@@ -1,0 +1,175 @@
+import { createHash } from 'node:crypto'
+import { promisify } from 'node:util'
+import { gunzip } from 'node:zlib'
+import type { LowRatingReport } from '../../../../bridge'
+import { isRecord, isText } from '../../../ipc/read'
+import type { Fields } from '../../context'
+import type { AccountFolder } from '../../records/account-folder'
+
+const FILE = 'feedback-diagnostics.json'
+export const MAX_BYTES = 2_097_152
+/** The rest is for the counters and the batch's id, which change when the file is already full. */
+const MAX_FILLED_BYTES = 2_096_128
+export const MAX_ENTRIES = 8
+export const RETENTION_MS = 86_400_000
+const MAX_REPORT_BYTES = 6_291_456
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+
+const SIGNAL_KINDS = ['quality_window', 'game_crash', 'join_failure', 'join_recovery', 'discovery'] as const
+export type SignalKind = (typeof SIGNAL_KINDS)[number]
+
+interface FrozenEntry {
+  id: string
+  frozen_at: string
+  frozen_monotonic_ms: number
+  /** Until then more is expected. */
+  ready_at?: number
+  /** Gone once the entry is part of a batch, whose report has it. */
+  history?: Fields
+}
+export interface RatingEntry extends FrozenEntry {
+  rating: LowRatingReport
+  signal?: undefined
+}
+export interface SignalEntry extends FrozenEntry {
+  rating?: undefined
+  /** `id` is the entry's first; what is added after the entry has been sent comes under another entry id. */
+  signal: { kind: SignalKind; id: string; room_id: string; data: Fields }
+}
+export type FeedbackEntry = RatingEntry | SignalEntry
+
+/** A finished report on its way. */
+export interface FeedbackBatch {
+  id: string
+  entry_ids: string[]
+  /** Compressed, as Base64. */
+  bytes: string
+  sha256: string
+  attempts: number
+  created_at: number
+}
+
+export interface FeedbackSpoolFile {
+  schema_version: 1
+  owner: string
+  entries: FeedbackEntry[]
+  /** No upload before this. */
+  next_at: number
+  /** No new batch before this. */
+  collect_after: number
+  dropped: number
+  expired: number
+  batch?: FeedbackBatch
+  last_status?: number
+}
+
+const emptyFile = (owner: string): FeedbackSpoolFile => ({
+  schema_version: 1,
+  owner,
+  entries: [],
+  next_at: 0,
+  collect_after: 0,
+  dropped: 0,
+  expired: 0,
+})
+
+const isUuid = (id: unknown): id is string => isText(id) && UUID.test(id)
+export const isRoomId = (id: unknown): id is string => isText(id) && /^\d{1,20}$/.test(id)
+
+function isEntry(entry: unknown): entry is FeedbackEntry {
+  if (!isRecord(entry) || !isUuid(entry.id) || Number.isNaN(Date.parse(String(entry.frozen_at)))) return false
+  const { rating, signal } = entry
+  if (isRecord(rating)) return Number.isSafeInteger(rating.ratingId) && Number.isSafeInteger(rating.roomId)
+  return (
+    isRecord(signal) &&
+    SIGNAL_KINDS.some((kind) => kind === signal.kind) &&
+    isRoomId(signal.room_id) &&
+    isRecord(signal.data)
+  )
+}
+
+const isBatch = (batch: unknown): batch is FeedbackBatch =>
+  isRecord(batch) &&
+  isUuid(batch.id) &&
+  Array.isArray(batch.entry_ids) &&
+  isText(batch.bytes) &&
+  Number.isSafeInteger(batch.attempts)
+
+function isSpoolFile(file: unknown, owner: string): file is FeedbackSpoolFile {
+  if (!isRecord(file) || file.schema_version !== 1 || file.owner !== owner) return false
+  const { entries, batch } = file
+  const numbers = [file.next_at, file.collect_after, file.dropped, file.expired]
+  return (
+    Array.isArray(entries) &&
+    entries.length <= MAX_ENTRIES &&
+    entries.every(isEntry) &&
+    (batch === undefined || isBatch(batch)) &&
+    numbers.every((number) => Number.isFinite(number) && Number(number) >= 0)
+  )
+}
+
+const unzip = (bytes: Buffer) => promisify(gunzip)(bytes, { maxOutputLength: MAX_REPORT_BYTES })
+const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
+
+/** The report of a batch; rejects when it isn't the one that was stored. */
+export async function readBatchReport({ id, bytes: text, sha256: digest }: FeedbackBatch): Promise<Fields> {
+  const bytes = Buffer.from(text, 'base64')
+  const report: unknown = sha256(bytes) === digest && JSON.parse((await unzip(bytes)).toString())
+  if (!isRecord(report) || report.report_id !== id) throw new Error('invalid_batch')
+  return report
+}
+
+export const createBatch = (id: string, entryIds: string[], bytes: Buffer, now: number): FeedbackBatch => ({
+  id,
+  entry_ids: entryIds,
+  bytes: bytes.toString('base64'),
+  sha256: sha256(bytes),
+  attempts: 0,
+  created_at: now,
+})
+
+/** With one entry of a batch the whole batch has grown too old. */
+function expire(file: FeedbackSpoolFile, now: number): boolean {
+  const old = file.entries.filter(({ frozen_at }) => now - Date.parse(frozen_at) > RETENTION_MS)
+  if (old.length === 0) return false
+  const ids = new Set(old.map(({ id }) => id))
+  if (file.batch?.entry_ids.some((id) => ids.has(id))) {
+    for (const id of file.batch.entry_ids) ids.add(id)
+    delete file.batch
+  }
+  const left = file.entries.filter(({ id }) => !ids.has(id))
+  file.expired += file.entries.length - left.length
+  file.entries = left
+  return true
+}
+
+/** Rejects for a file that is damaged, too large, a link or another account's; it stays as it is then. */
+export async function readSpoolFile(folder: AccountFolder, owner: string, now: number) {
+  const text = await folder.read(FILE, MAX_BYTES)
+  const file: unknown = text === null ? emptyFile(owner) : JSON.parse(text)
+  if (!isSpoolFile(file, owner)) throw new Error('invalid_spool')
+  if (file.batch) await readBatchReport(file.batch)
+  return { file, hasExpired: expire(file, now) }
+}
+
+export async function writeSpoolFile(folder: AccountFolder, file: FeedbackSpoolFile): Promise<void> {
+  const text = JSON.stringify(file)
+  if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('spool_quota')
+  await folder.write(FILE, text)
+}
+
+export const hasRoom = (file: FeedbackSpoolFile): boolean =>
+  file.entries.length <= MAX_ENTRIES && Buffer.byteLength(JSON.stringify(file)) <= MAX_FILLED_BYTES
+
+/** At the end, or in the place of another. False, and counted, when there is no room for it. */
+export function placeEntry(
+  file: FeedbackSpoolFile,
+  entry: FeedbackEntry,
+  index = file.entries.length,
+): boolean {
+  const entries = file.entries.toSpliced(index, 1, entry)
+  const fits = hasRoom({ ...file, entries })
+  if (fits) file.entries = entries
+  else file.dropped++
+  return fits
+}
