@@ -73,10 +73,11 @@ export interface ProblemContext {
 }
 
 export interface DiagnosticUploadResult {
+  /** For the support. */
   id: string
-  expires_at?: string
-  warnings?: string[]
-  [field: string]: unknown
+  expiresAt?: string
+  /** What could not be gathered. */
+  warnings: string[]
 }
 
 export interface LowRatingReport {

@@ -1,5 +1,7 @@
+import dns from 'node:dns/promises'
 import { request as httpRequest } from 'node:http'
-import { connect as connectTcp, type Socket } from 'node:net'
+import { syncBuiltinESMExports } from 'node:module'
+import tcp, { connect as connectTcp, type NetConnectOpts, type Socket } from 'node:net'
 import { connect as connectTls } from 'node:tls'
 import type { ClientRequestConstructorOptions, Net } from 'electron'
 import { complete } from './missing'
@@ -27,6 +29,7 @@ export function mapHosts() {
   const Agent = globals[slot]?.constructor
   if (!Agent) throw new Error('This Node.js keeps its HTTP agent elsewhere: hosts can not be mapped')
   globals[slot] = new Agent({ connect: connectMapped }) as (typeof globals)[symbol]
+  mapSystemCalls()
 }
 
 function connectMapped(
@@ -42,6 +45,23 @@ function connectMapped(
   const socket = isTls ? connectTls({ ...place, ...trust, servername: hostname }) : connectTcp(place)
   socket.once(isTls ? 'secureConnect' : 'connect', () => done(null, socket))
   socket.once('error', (error) => done(error, socket))
+}
+
+/** The same for what asks the system itself: the address of a mapped host, and a plain connection to it. */
+function mapSystemCalls() {
+  const { lookup } = dns
+  const { connect } = tcp
+  Object.assign(dns, {
+    lookup: (hostname: string, ...rest: []) =>
+      lookup(hostname in settings.hosts ? '127.0.0.1' : hostname, ...rest),
+  })
+  Object.assign(tcp, {
+    connect(options: NetConnectOpts, ...rest: []) {
+      const port = 'host' in options && settings.hosts[options.host ?? '']
+      return connect(port ? { ...options, host: '127.0.0.1', port } : options, ...rest)
+    },
+  })
+  syncBuiltinESMExports()
 }
 
 /** The older client, with events. Node.js has one so like it that libraries take either; it follows no redirect. */

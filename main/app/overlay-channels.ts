@@ -34,7 +34,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
       // Nobody would take this network down again.
       if (deps.isQuitting()) refuse('客户端正在退出')
       if (repairs.isRepairing()) refuse('请等待组网服务修复完成')
-      if (networkTests.busy()) refuse('请先结束联网测试，再进入房间')
+      if (networkTests.holdsNetwork()) refuse('请先结束联网测试，再进入房间')
       return hasLease(target) ? [target, force === true] : refuse('缺少房间号或租约')
     },
     run: async ([target, force]) => {

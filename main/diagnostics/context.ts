@@ -1,9 +1,12 @@
 import type { OnlineSession } from '../../bridge'
-import type { HelperManager } from '../helper'
+import type { HelperManager, HelperService } from '../helper'
 import type { OverlayHistorySnapshot, RoomNetwork } from '../overlay'
 import type { BuildInfo } from '../runtime/build-info'
+import type { ProcessRunner } from '../system/process-runner'
 import type { GameWatchState } from './evidence/game-watcher'
 import type { LanObservationSchedule } from './evidence/lan-observer'
+import type { Fetch } from './post-report'
+import type { ReportDelivery } from './reports/upload'
 
 export type Fields = Record<string, unknown>
 
@@ -44,6 +47,13 @@ export interface DiagnosticContext {
   persistentHistory(): Promise<Fields>
   environment(signal: AbortSignal, options?: { relatedSoftware?: boolean }): Promise<Fields>
   apiOrigin: string
+  platform: NodeJS.Platform
+  /** The helper's service as it looks from outside: its logs, its commands, its state. */
+  helperService: HelperService
+  run: ProcessRunner
+  fetch: Fetch
+  /** For a report that is kept instead of sent at once. */
+  delivery?: ReportDelivery
 }
 
 /** What the stores that keep files in each account's folder are made with. */

@@ -23,9 +23,7 @@ vi.mock('./records/repair-receipts', () =>
 vi.mock('./reports/feedback-spool', () =>
   service('FeedbackSpool', { enqueueEvidence: 0, snapshot: {}, prune: 0, resume: Promise.resolve() }),
 )
-vi.mock('./reports/automatic-reporter', () =>
-  service('AutoDiagnosticsReporter', { report: 0, discovery: 0, resume: 0 }),
-)
+vi.mock('./reports/automatic-reporter', () => service('AutoDiagnosticsReporter', { report: 0, discovery: 0 }))
 vi.mock('./reports/quality-window', () =>
   service('QualityWindowCapture', { observe: 0, stateChanged: 0, dispose: 0 }),
 )
@@ -66,6 +64,7 @@ function start(accounts = [account(1), account(2)]) {
     current: () => now.state,
     diagnosticHistory: (roomId?: string) => ({ of: roomId ?? 'run' }),
     testPeer: vi.fn(async () => ({ text: 'fine' })),
+    networkSecrets: () => ['room secret'],
   })
   const lifecycle = new EventEmitter()
   const fetch = vi.fn(async (_url: string) => Response.json({ game: 'isles' }))
@@ -80,10 +79,12 @@ function start(accounts = [account(1), account(2)]) {
     },
     accountFolder: (id: number) => `/data/${id}`,
     identity: { currentOnlineSession: () => now.session },
-    helperManager: { diagnosticSnapshot: () => Promise.reject(new Error('组网服务未运行')) },
-    helperLifecycle: { onHelperLifecycle: (listener: () => void) => lifecycle.on('event', listener) },
-    resourceDir: () => '/resources',
-    overlays: { roomOverlay },
+    helper: {
+      helperManager: { diagnosticSnapshot: () => Promise.reject(new Error('组网服务未运行')) },
+      lifecycle: { onHelperLifecycle: (listener: () => void) => lifecycle.on('event', listener) },
+      resourceDir: () => '/resources',
+    },
+    overlays: { roomOverlay, networkTestOverlay: { networkSecrets: () => [] } },
     overlayInfo: async () => ({ coreInstalled: false }),
     games: () => [{ code: 'isles' }],
     trayRoomId: () => now.trayRoom,
@@ -131,7 +132,7 @@ test('the scope and the secrets follow the preferences', () => {
   expect(given.IncidentJournal()).toEqual({ directory: '/data/2', key: '2' })
   now.token = 'not saved'
   expect(given.IncidentJournal()).toBeNull()
-  expect(context().secrets).toEqual(['token-1', 'token-2', 'helper', 'manager'])
+  expect(context().secrets).toEqual(['token-1', 'token-2', 'room secret', 'helper', 'manager'])
 })
 
 test('the journal hears of the helper’s repairs with their room, and not of every connect', async () => {

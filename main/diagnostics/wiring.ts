@@ -1,17 +1,21 @@
 import path from 'node:path'
 import type { CatalogGame } from '@vostrala/api/records/catalog'
 import type { OnlineSession, OverlayInfo, OverlayTrace, ProblemContext } from '../../bridge'
-import type { HelperManager } from '../helper'
-import type { HelperLifecycle } from '../helper/lifecycle'
+import type { HelperManager, HelperService } from '../helper'
+import { systemClock } from '../helper/clock'
 import type { OnlineIdentity } from '../identity'
 import type { createOverlays } from '../overlay'
 import { componentPath } from '../overlay/backends/components'
 import type { PreferencesStore } from '../preferences'
+import { runProcess } from '../system/process-runner'
 import { createDiagnosticAccounts } from './accounts'
 import type { DiagnosticContext } from './context'
 import { collectEnvironment } from './evidence/environment'
 import { onGameCrashTrace } from './evidence/game-crash'
 import { createGameProcessWatcher } from './evidence/game-watcher'
+import { lookupGameCrash } from './evidence/games/crash-lookup'
+import { collectLanObservation } from './evidence/games/lan-observation'
+import { gameProcessTargets, listProcesses } from './evidence/games/process-list'
 import { createLanDiscoveryObserver } from './evidence/lan-observer'
 import { createRoomGame } from './evidence/room-game'
 import { startRuntimeSampler } from './evidence/runtime-sampler'
@@ -36,15 +40,12 @@ export interface DiagnosedClient {
   facts: Pick<DiagnosticContext, 'version' | 'build' | 'clientResourceDir' | 'appArchive' | 'apiOrigin'>
   platform: NodeJS.Platform
   env: NodeJS.ProcessEnv
+  isPackaged: boolean
   userData: string
   preferences: Pick<PreferencesStore, 'getPreferences' | 'accountTokens'>
   accountFolder: (accountId: number) => string
   identity: Pick<OnlineIdentity, 'currentOnlineSession' | 'signedInSession'>
-  helperManager: HelperManager
-  helperLifecycle: Pick<HelperLifecycle, 'onHelperLifecycle'>
-  resourceDir: () => string
-  /** The helper runs from an installation for the whole of Windows. */
-  hasSystemInstall: boolean
+  helper: HelperService
   overlays: Pick<ReturnType<typeof createOverlays>, 'roomOverlay' | 'networkTestOverlay'>
   runHelperRepair: HelperManager['repairService']
   overlayInfo: () => Promise<OverlayInfo>
@@ -61,13 +62,19 @@ export type Diagnostics = ReturnType<typeof startDiagnostics>
 
 /** Makes each diagnostics service once, feeds it what happens in the client, and keeps its files tidy. */
 export function startDiagnostics(client: DiagnosedClient) {
-  const { facts, env, preferences, helperManager: helper } = client
+  const { facts, env, preferences } = client
+  const { helperManager: helper } = client.helper
   const { roomOverlay, networkTestOverlay } = client.overlays
   const { currentOnlineSession, signedInSession: session } = client.identity
   const origin = facts.apiOrigin
   const accounts = createDiagnosticAccounts({ ...client, currentOnlineSession })
   const scoped = { scope: accounts.currentAccountScope, isSavedAccount: accounts.isSavedAccount, context }
-  const secrets = () => [...preferences.accountTokens(), env.VSL_DEV_HELPER_TOKEN ?? '']
+  const secrets = () => [
+    ...preferences.accountTokens(),
+    ...[roomOverlay, networkTestOverlay].flatMap((overlay) => overlay.networkSecrets()),
+    env.VSL_DEV_HELPER_TOKEN ?? '',
+  ]
+  const reportSecrets = () => [...secrets(), env.VSL_DEV_HELPER_MANAGER_TOKEN ?? '']
   const environment = (signal: AbortSignal, options?: { relatedSoftware?: boolean; targets?: string[] }) =>
     collectEnvironment(signal, origin, client.resolveProxy, options)
   /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
@@ -76,10 +83,10 @@ export function startDiagnostics(client: DiagnosedClient) {
   function context(): DiagnosticContext {
     return {
       ...facts,
-      resourceDir: client.resourceDir(),
+      resourceDir: client.helper.resourceDir(),
       channel: preferences.getPreferences().updateChannel,
       session,
-      secrets: [...secrets(), env.VSL_DEV_HELPER_MANAGER_TOKEN ?? ''],
+      secrets: reportSecrets(),
       helper: helper.diagnosticSnapshot,
       relayEndpoints: () => roomOverlay.diagnosticRelayEndpoints(),
       networkHistory: snapshots.networkHistory,
@@ -90,6 +97,10 @@ export function startDiagnostics(client: DiagnosedClient) {
         const targets = [virtualIp, ...players.map((peer) => peer.virtualIp)].map((ip) => ip ?? '')
         return environment(signal, { relatedSoftware: options?.relatedSoftware, targets })
       },
+      platform: client.platform,
+      helperService: client.helper,
+      run: runProcess,
+      fetch: client.fetch,
     }
   }
 
@@ -105,7 +116,10 @@ export function startDiagnostics(client: DiagnosedClient) {
     ...scoped,
     connection: () => ({ connected: helper.available(), build: helper.helperBuild() }),
     probe: helper.probeService,
-    variant: 'offline',
+    variant: client.helper.variant,
+    platform: client.platform,
+    helper: client.helper,
+    fetch: client.fetch,
   })
   const networkTests = createNetworkTestRunner({
     origin,
@@ -135,7 +149,9 @@ export function startDiagnostics(client: DiagnosedClient) {
       return { account, session: online.id, token: online.token, room, epoch, core }
     },
   })
-  const stopSampler = startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics)
+  const stopSampler = startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics, {
+    isInRoom: () => roomOverlay.current().roomId !== null,
+  })
   const repairs = createRepairOnce({
     runHelperRepair: client.runHelperRepair,
     receipts,
@@ -149,14 +165,29 @@ export function startDiagnostics(client: DiagnosedClient) {
     version: facts.version,
     platform: client.platform,
     directory: path.join(client.userData, 'ai-repair'),
-    programs() {
-      const folder = client.hasSystemInstall ? client.resourceDir() : facts.clientResourceDir
-      const program = componentPath(folder, client.platform, 'vostrala-helper')
-      return { helper: program, approvalHelper: client.hasSystemInstall ? program : null }
+    collect: (signal) =>
+      collectStewardContext(signal, {
+        inspect: inspectSnapshot,
+        logPaths: client.helper.logPaths,
+        secrets: reportSecrets,
+      }),
+    action: createStewardAction({
+      roomOverlay,
+      networkTests,
+      repairs,
+      inspectSnapshot,
+      secrets: reportSecrets,
+    }),
+    machine: {
+      helperProgram: () => componentPath(client.helper.resourceDir(), client.platform, 'vostrala-helper'),
+      needsApproval: client.platform === 'win32' && client.isPackaged,
+      repairCommand: helper.repairCommand,
+      traces: client.helper.traces,
+      run: runProcess,
+      env,
+      clock: systemClock,
     },
-    collect: (signal) => collectStewardContext(signal, () => inspectSnapshot(signal)),
-    repairCommand: helper.repairCommand,
-    action: createStewardAction({ roomOverlay, networkTests, repairs, inspectSnapshot }),
+    fetch: client.fetch,
   })
   const roomGame = createRoomGame({
     apiOrigin: origin,
@@ -167,7 +198,10 @@ export function startDiagnostics(client: DiagnosedClient) {
     games: client.games,
   })
   const watcher = createGameProcessWatcher({
-    games: client.games,
+    platform: client.platform,
+    list: () => listProcesses(),
+    crash: (search) => lookupGameCrash(search),
+    targets: () => gameProcessTargets(client.games(), client.platform),
     owner: accounts.gameOwnerKey,
     captureGame: roomGame.captureGame,
     observe: (params) => helper.gameCrash('GameCrashWatch', params),
@@ -179,7 +213,7 @@ export function startDiagnostics(client: DiagnosedClient) {
     required: () => roomOverlay.diagnosticDiscoveryContext().required,
     anchor: () => roomOverlay.diagnosticDiscoveryContext().anchor,
     games: () => watcher.current(),
-    helper: helper.deepDiagnostics,
+    collect: (target, signal) => collectLanObservation(target, signal, helper.deepDiagnostics),
     report: (observation) => reporter.discovery(observation),
   })
   const snapshots = createSnapshots({
@@ -196,7 +230,7 @@ export function startDiagnostics(client: DiagnosedClient) {
     observer,
   })
 
-  client.helperLifecycle.onHelperLifecycle((event) => {
+  client.helper.lifecycle.onHelperLifecycle((event) => {
     if (event.stage !== 'connect')
       journal.record('repair', { ...event, room_id: roomOverlay.current().roomId })
   })
@@ -227,12 +261,7 @@ export function startDiagnostics(client: DiagnosedClient) {
         spool.prune(directory, key),
       ])
     await Promise.allSettled(prunings)
-    await Promise.allSettled([
-      reporter.resume(),
-      networkTests.resumeUploads(),
-      receipts.resume(),
-      spool.resume(),
-    ])
+    await Promise.allSettled([networkTests.resumeUploads(), receipts.resume(), spool.resume()])
   }
   void maintain()
   const timers = [

@@ -11,6 +11,8 @@ import { resetStatusRecovery } from './recovery/status-recovery'
 import { parseRelayEndpoints } from './relay-endpoints'
 import { keepsQosLock, sameOverlayTarget, traitsOf } from './target'
 
+const MOST_SECRETS = 16
+
 /** The controller as the rest of the client sees it: what can be asked of it, and not what it works with. */
 export type RoomNetwork = Omit<OverlayController, keyof ReconcileLoop> & Pick<OverlayController, 'on' | 'off'>
 
@@ -20,6 +22,7 @@ export type RoomNetwork = Omit<OverlayController, keyof ReconcileLoop> & Pick<Ov
  */
 export class OverlayController extends ReconcileLoop {
   private testingPeer = false
+  private readonly secrets = new Set<string>()
 
   constructor(backends: OverlayBackend[], host: OverlayHost, clock: Clock = systemClock) {
     super(backends, host, clock)
@@ -48,11 +51,22 @@ export class OverlayController extends ReconcileLoop {
     }
     // An equal target replaces the old one too: its lease is fresher.
     this.desired = target
+    if (target) this.rememberSecret(target.lease.config.network_secret)
     this.ensureTimer()
     void this.reconcile()
     this.admitCoreGone()
     return this.state
   }
+
+  private rememberSecret(secret: unknown) {
+    if (typeof secret !== 'string') return
+    this.secrets.delete(secret)
+    this.secrets.add(secret)
+    if (this.secrets.size > MOST_SECRETS) this.secrets.delete([...this.secrets][0]!)
+  }
+
+  /** Of the last networks: the core's log holds them long after a room was left, and no report may. */
+  networkSecrets = () => [...this.secrets]
 
   private startOver(target: OverlayTarget | null) {
     this.host.cancelPreparation?.()

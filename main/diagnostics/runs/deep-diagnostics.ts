@@ -1,12 +1,25 @@
+import { randomUUID } from 'node:crypto'
 import type {
+  DeepDiagnosticsCheck,
   DeepDiagnosticsOptions,
   DeepDiagnosticsReport,
   OnlineSession,
   OverlayState,
 } from '../../../bridge'
 import type { HelperManager } from '../../helper'
+import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
-import type { RoomRecord } from '../context'
+import type { Fields, RoomRecord } from '../context'
+import { windowsNetworkSnapshot } from '../evidence/windows-network'
+import { redactObject } from '../redact'
+import { stepsToPlatform } from './reachability'
+
+const LIMIT_MS = 75_000
+const WATCH_MS = 250
+const STEP_LIMIT_MS = 5000
+const MOST_HELPER_BYTES = 131_072
+const KEPT_MS = 30 * 60_000
+const MOST_KEPT = 4
 
 /** A run belongs to the page that started it; `owner` is that page's id. */
 export interface DeepDiagnosticsRunner {
@@ -25,12 +38,151 @@ interface Deps {
   secrets: () => string[]
 }
 
-export function createDeepDiagnosticsRunner(_deps: Deps): DeepDiagnosticsRunner {
+interface Run {
+  owner: number
+  login: OnlineSession
+  ending: AbortController
+  report: DeepDiagnosticsReport
+}
+
+function readOptions(options: unknown): DeepDiagnosticsOptions {
+  if (!isRecord(options)) return refuse('诊断选项无效')
+  const { capture, peerIp, sharedTestId } = options
+  if (typeof capture !== 'boolean' || (peerIp !== undefined && !isText(peerIp))) return refuse('诊断选项无效')
+  if (sharedTestId === undefined) return { capture, peerIp }
+  return isText(sharedTestId) && /^[\w-]{1,64}$/.test(sharedTestId)
+    ? { capture, peerIp, sharedTestId }
+    : refuse('双端测试编号无效')
+}
+
+function demandPeer(peerIp: string | undefined, { virtualIp, peers }: OverlayState) {
+  const isTeammate = peers.some((peer) => !peer.entry && peer.virtualIp === peerIp)
+  if (!peerIp || !virtualIp || peerIp === virtualIp || !isTeammate) refuse('请选择当前房间已连接的对端')
+}
+
+/** Looks once, closely, at the way to the platform and, in a room, to one teammate. */
+export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
+  const { session, room } = deps
+  // The runtime's own client: unlike the shell's, it asks no proxy.
+  const steps = stepsToPlatform(deps.origin, (url, init) => fetch(url, init))
+  const layers = [
+    ['DNS', steps.dns],
+    ['直连 TCP', steps.tcp],
+    [steps.isSecure ? '直连 TLS / API' : '直连 API', steps.api],
+  ] as const
+  let current: Run | null = null
+  let history: DeepDiagnosticsReport[] = []
+
+  const busy = () => current?.report.state === 'running'
+
+  function prune() {
+    const since = Date.now() - KEPT_MS
+    history = history.filter((report) => Date.parse(report.started_at) > since).slice(-MOST_KEPT)
+  }
+
+  /** Whether the run would now tell of another account, or of another room than its peer's. */
+  function isOutdated({ login, report }: Run): boolean {
+    const now = session()
+    if (now?.id !== login.id || now.token !== login.token) return true
+    const { roomId, epoch, virtualIp } = room()
+    const isSameRoom = roomId === report.room_id && epoch === report.epoch && virtualIp === report.local_ip
+    return report.peer_ip !== null && !isSameRoom
+  }
+
+  async function askHelper({ login, ending: { signal }, report }: Run): Promise<Fields> {
+    try {
+      const result = await deps.helper(report.peer_ip ?? '', report.capture_requested, signal)
+      const redacted = redactObject(result, [...deps.secrets(), login.token])
+      if (isRecord(redacted) && Buffer.byteLength(JSON.stringify(redacted)) <= MOST_HELPER_BYTES)
+        return redacted
+    } catch {
+      // Told below.
+    }
+    return { status: signal.aborted ? 'cancelled' : 'unavailable_or_old_helper' }
+  }
+
+  async function check(layer: string, step: (signal: AbortSignal) => Promise<void>, signal: AbortSignal) {
+    const startedAt = performance.now()
+    let status: DeepDiagnosticsCheck['status'] = 'pass'
+    try {
+      await step(AbortSignal.any([signal, AbortSignal.timeout(STEP_LIMIT_MS)]))
+    } catch {
+      status = signal.aborted ? 'cancelled' : 'unavailable'
+    }
+    return { layer, status, elapsed_ms: performance.now() - startedAt }
+  }
+
+  async function examine(run: Run) {
+    const { report } = run
+    const { signal } = run.ending
+    const targets = [report.peer_ip, report.local_ip].filter((ip) => ip !== null)
+    report.network_before = await windowsNetworkSnapshot(signal, targets)
+    signal.throwIfAborted()
+    const helper = askHelper(run)
+    for (const [layer, step] of layers)
+      if (!signal.aborted) report.checks.push(await check(layer, step, signal))
+    report.helper = await helper
+    report.network_after = await windowsNetworkSnapshot(signal, targets)
+  }
+
+  async function carryOut(run: Run) {
+    const { report, ending } = run
+    const timers = [
+      setTimeout(() => ending.abort(), LIMIT_MS),
+      setInterval(() => isOutdated(run) && ending.abort(), WATCH_MS),
+    ]
+    try {
+      await examine(run)
+    } catch {
+      const status = ending.signal.aborted ? 'cancelled' : 'unavailable'
+      report.checks.push({ layer: 'diagnostic', status, elapsed_ms: 0 })
+    } finally {
+      timers.forEach(clearTimeout)
+      report.state = ending.signal.aborted ? 'cancelled' : 'done'
+      report.finished_at = new Date().toISOString()
+      history.push(structuredClone(report))
+      prune()
+    }
+  }
+
   return {
-    busy: () => false,
-    start: () => refuse('这个版本还没有这项诊断功能'),
-    read: () => refuse('诊断任务不存在'),
-    cancel: () => {},
-    snapshot: () => [],
+    busy,
+
+    start(owner, options) {
+      if (busy()) refuse('已有深度诊断正在进行')
+      const login = session() ?? refuse('请先登录')
+      const { capture, peerIp, sharedTestId = randomUUID() } = readOptions(options)
+      const { roomId, epoch, virtualIp } = room()
+      if (peerIp || capture) demandPeer(peerIp, room())
+      const report: DeepDiagnosticsReport = {
+        shared_test_id: sharedTestId,
+        local_ip: virtualIp,
+        id: randomUUID(),
+        started_at: new Date().toISOString(),
+        state: 'running',
+        room_id: roomId,
+        epoch,
+        peer_ip: peerIp || null,
+        capture_requested: capture,
+        checks: [],
+      }
+      current = { owner, login: { ...login }, ending: new AbortController(), report }
+      void carryOut(current)
+      return structuredClone(report)
+    },
+
+    read(owner, id) {
+      const isTheirs = current?.owner === owner && current.report.id === id
+      return isTheirs ? structuredClone(current!.report) : refuse('诊断任务不存在')
+    },
+
+    cancel(owner, id) {
+      if (current?.owner === owner && (id === undefined || id === current.report.id)) current.ending.abort()
+    },
+
+    snapshot() {
+      prune()
+      return structuredClone(history)
+    },
   }
 }

@@ -1,0 +1,259 @@
+import type { NetworkTestReport, NetworkTestStage, OnlineSession, OverlayState } from '../../../bridge'
+import { isRecord } from '../../ipc/read'
+import type { RoomNetwork } from '../../overlay'
+import { withinLimit } from '../../system/time-limit'
+import type { DiagnosticContext, Fields } from '../context'
+import { redactObject } from '../redact'
+import { stepsToPlatform } from './reachability'
+import { failureCode, runStage, StageFailure } from './stages'
+import { testNetwork, type TestNetwork } from './test-network'
+
+const STEP_LIMITS_MS = { dns: 5000, tcp: 5000, api: 6000 }
+const CONNECT_LIMIT_MS = 110_000
+/** The server takes the network back on time; the client stops waiting before that. */
+const CONNECT_RESERVE_MS = 10_000
+const CONNECT_POLL_MS = 250
+const PACKETS_LIMIT_MS = 50_000
+const HELPER_LIMIT_MS = 3000
+const MOST_BYTES = 262_144
+const MOST_PEERS = 8
+
+/** Of the helper's own snapshot: what explains a failed connection without its long logs. */
+const HELPER_FIELDS = [
+  'status',
+  'reason',
+  'error_code',
+  'captured_at',
+  'host',
+  'components',
+  'broadcast_relay',
+  'warnings',
+  'log_files',
+]
+
+/** All that a test finds out; pages see only the part that `NetworkTestReport` names. */
+export interface NetworkTestRecord extends NetworkTestReport {
+  purpose: 'isolated_network_synthetic_test'
+  system_snapshot?: Fields
+  platform?: unknown
+  peer_ip?: string
+  connection?: unknown
+  local_ip?: string
+  packets?: unknown
+  failure_snapshot?: Fields
+  history?: unknown
+}
+
+export interface IsolatedTest {
+  login: OnlineSession
+  /** Ends the test early; cleaning up goes on. */
+  signal: AbortSignal
+  report: NetworkTestRecord
+}
+
+export interface TestSurroundings {
+  origin: string
+  overlay: RoomNetwork
+  environment: (signal: AbortSignal) => Promise<Fields>
+  packets: (peerIp: string, signal: AbortSignal) => Promise<unknown>
+  diagnostics: () => DiagnosticContext
+}
+
+const connectionOf = (state: OverlayState) => ({
+  phase: state.phase,
+  rung: state.rung,
+  rung_name: state.rungName,
+  virtual_ip: state.virtualIp,
+  peers: state.peers.slice(0, MOST_PEERS),
+  findings: state.diagnostics,
+  error_class: state.errorClass,
+})
+
+function judgeConnection({ rung, diagnostics }: OverlayState) {
+  const hasTrouble = diagnostics.some(({ severity }) => severity !== 'info')
+  return rung > 0 || hasTrouble ? 'warn' : 'pass'
+}
+
+/** What the helper's exchange with the test's peer says of this machine. */
+export function judgePacketStage(result: unknown): NetworkTestStage['status'] {
+  const network = isRecord(result) && result.status !== 'cancelled' && result.layered_network
+  if (!isRecord(network) || !Array.isArray(network.results) || network.results.length === 0)
+    return 'unavailable'
+  const { failed, warnings, passed } = network
+  if (typeof failed !== 'number' || typeof warnings !== 'number' || typeof passed !== 'number')
+    return 'unavailable'
+  if (failed > 0) return 'fail'
+  if (warnings > 0) return 'warn'
+  return passed > 0 ? 'pass' : 'unavailable'
+}
+
+function outcomeOf(stages: NetworkTestStage[]): NetworkTestReport['outcome'] {
+  if (stages.some(({ status }) => status === 'fail' || status === 'warn')) return 'issues'
+  return stages.every(({ status }) => status === 'pass') ? 'pass' : 'incomplete'
+}
+
+/**
+ * Builds a network of its own beside all rooms, exchanges packets with the platform's peer in it and takes it down again.
+ * Everything goes into the test's report; only a fault of this code rejects.
+ */
+export async function runIsolatedTest(
+  { login, signal, report }: IsolatedTest,
+  surroundings: TestSurroundings,
+) {
+  const { origin, overlay, diagnostics } = surroundings
+  const { fetch } = diagnostics()
+  const network = testNetwork(origin, fetch, login, report.id)
+  const secrets = [login.token]
+  let isAllocated = false
+
+  function safeCopy(value: unknown): unknown {
+    const copy = redactObject(value, [...secrets, ...diagnostics().secrets])
+    const isTooLarge = Buffer.byteLength(JSON.stringify(copy) ?? '') > MOST_BYTES
+    return isTooLarge ? { status: 'result_limit_exceeded' } : copy
+  }
+
+  function historyCopy(): unknown {
+    try {
+      return safeCopy(overlay.diagnosticHistory())
+    } catch {
+      return { status: 'unavailable' }
+    }
+  }
+
+  const stage = (
+    key: NetworkTestStage['key'],
+    step: Parameters<typeof runStage>[1],
+    ending: AbortSignal = signal,
+  ) =>
+    runStage(
+      report.stages.find((known) => known.key === key)!,
+      step,
+      ending,
+    )
+
+  async function examineMachine() {
+    const snapshot = await surroundings.environment(signal)
+    report.system_snapshot = safeCopy(snapshot) as Fields
+    return snapshot.status === 'missing_components' ? 'fail' : 'pass'
+  }
+
+  async function reachPlatform() {
+    const steps = stepsToPlatform(origin, fetch)
+    const checks: Fields[] = []
+    for (const layer of ['dns', 'tcp', 'api'] as const) {
+      signal.throwIfAborted()
+      const startedAt = performance.now()
+      const limited = AbortSignal.any([signal, AbortSignal.timeout(STEP_LIMITS_MS[layer])])
+      const outcome = await steps[layer](limited).then(
+        () => ({ status: 'pass' }),
+        (error: unknown) => ({ status: 'unavailable', code: failureCode(error) }),
+      )
+      checks.push({ layer, ...outcome, elapsed_ms: Math.round(performance.now() - startedAt) })
+    }
+    report.platform = safeCopy(checks)
+    return checks.every(({ status }) => status === 'pass') ? 'pass' : 'warn'
+  }
+
+  /** Looks at the state again and again: a listener would go when the overlay is shut down. */
+  async function connect({ lease, peerIp, expiresAt }: TestNetwork) {
+    const roomId = `network-test:${report.id}`
+    const deadline = Math.min(Date.now() + CONNECT_LIMIT_MS, expiresAt - CONNECT_RESERVE_MS)
+    overlay.want({ roomId, lease })
+    while (!signal.aborted && Date.now() < deadline) {
+      const state = overlay.current()
+      const { phase, errorClass, virtualIp, peers } = state
+      report.connection = safeCopy(connectionOf(state))
+      if (state.roomId === roomId && phase === 'failed')
+        throw new StageFailure('fail', /^[\w-]{1,64}$/.test(errorClass) ? errorClass : 'connection_failed')
+      const isUp = state.roomId === roomId && (phase === 'online' || phase === 'degraded') && virtualIp
+      if (isUp && peers.some((peer) => !peer.entry && peer.virtualIp === peerIp)) {
+        report.local_ip = virtualIp
+        return judgeConnection(state)
+      }
+      await new Promise((resolve) => setTimeout(resolve, CONNECT_POLL_MS))
+    }
+    throw new StageFailure('fail', 'peer_route_timeout')
+  }
+
+  async function exchangePackets(peerIp: string) {
+    const limited = AbortSignal.any([signal, AbortSignal.timeout(PACKETS_LIMIT_MS)])
+    const result = await surroundings.packets(peerIp, limited)
+    report.packets = safeCopy(result)
+    return judgePacketStage(result)
+  }
+
+  async function helperEvidence(): Promise<unknown> {
+    if (signal.aborted) return { status: 'cancelled' }
+    const ending = new AbortController()
+    const asked = diagnostics()
+      .helper(AbortSignal.any([signal, ending.signal]))
+      .then(
+        (snapshot) => {
+          if (!isRecord(snapshot)) return { status: 'decode_failed' }
+          const known = Object.entries(snapshot).filter(([field]) => HELPER_FIELDS.includes(field))
+          return safeCopy(Object.fromEntries(known))
+        },
+        () => ({ status: signal.aborted ? 'cancelled' : 'unavailable' }),
+      )
+    const evidence = await withinLimit(HELPER_LIMIT_MS, asked, {
+      status: 'unavailable',
+      reason: 'snapshot_timeout',
+    })
+    ending.abort()
+    return evidence
+  }
+
+  async function runStages() {
+    await stage('environment', examineMachine)
+    await stage('platform', reachPlatform)
+    let allocation: TestNetwork | undefined
+    await stage('allocation', async () => {
+      isAllocated = true
+      allocation = await network.allocate(signal)
+      const { network_secret: secret } = allocation.lease.config
+      if (typeof secret === 'string') secrets.push(secret)
+      report.peer_ip = allocation.peerIp
+    })
+    if (!allocation) return
+    const { peerIp } = allocation
+    if (await stage('connection', () => connect(allocation!))) {
+      await stage('packets', () => exchangePackets(peerIp))
+      return
+    }
+    report.failure_snapshot = {
+      captured_at: new Date().toISOString(),
+      phase: 'before_cleanup',
+      history: historyCopy(),
+      helper: await helperEvidence(),
+    }
+  }
+
+  async function cleanUp() {
+    const isDown = await overlay.shutdown().then(
+      () => true,
+      () => false,
+    )
+    const isReleased =
+      !isAllocated ||
+      (await network.release().then(
+        () => true,
+        () => false,
+      ))
+    return isDown && isReleased ? 'pass' : 'warn'
+  }
+
+  try {
+    await runStages()
+  } catch (error) {
+    if (!signal.aborted) throw error
+  } finally {
+    report.state = 'stopping'
+    for (const unrun of report.stages)
+      if (unrun.status === 'pending' && unrun.key !== 'cleanup')
+        unrun.status = signal.aborted ? 'cancelled' : 'skipped'
+    await stage('cleanup', cleanUp, new AbortController().signal)
+    report.history = historyCopy()
+    report.finished_at = new Date().toISOString()
+    report.outcome = outcomeOf(report.stages)
+  }
+}
