@@ -1,8 +1,8 @@
 import { defineAsyncComponent } from 'vue'
 
-export { forwardTicketPush, onTicketPush } from './ticket-pushes'
+export { forwardTicketPush, onTicketPush } from './tickets/ticket-pushes'
 
-export const SupportView = () => import('./SupportView.vue')
+export const SupportView = () => import('./help/SupportView.vue')
 export const HelperRepairDialog = defineAsyncComponent(() => import('./repair/HelperRepairDialog.vue'))
 export const DiagnosticUploadDialog = defineAsyncComponent(
   () => import('./dialogs/DiagnosticUploadDialog.vue'),

@@ -1,17 +1,7 @@
-import type {
-  Announcement,
-  HelpArticle,
-  SupportCategory,
-  SupportTicketMessage,
-} from '@vostrala/api/records/support'
+import type { Announcement, SupportCategory, SupportTicketMessage } from '@vostrala/api/records/support'
 import type { Clock } from './clock'
 import { DAY, HOUR } from './clock'
 import { FIRST_USER } from './people'
-
-interface Article extends HelpArticle {
-  slug: string
-  summary: string
-}
 
 export interface SupportTicket {
   id: number
@@ -25,69 +15,98 @@ export interface SupportTicket {
   messages: SupportTicketMessage[]
 }
 
-export const articles: Article[] = [
-  {
-    slug: 'first-room',
-    title: '第一次开房间',
-    summary: '从创建房间到在游戏里看见对方',
-    body: '在野球场点「创建房间」，选好游戏和人数。\n\n等到房间状态变成「已连接」，大家在游戏里打开局域网联机，就能看见彼此。\n\n- 房主先开服\n- 其他人刷新局域网列表',
-  },
-  {
-    slug: 'cannot-see-lan',
-    title: '局域网列表里看不到房间',
-    summary: '防火墙、游戏版本和刷新顺序',
-    body: '1. 确认双方游戏版本一致。\n2. 确认房间里每个人都有虚拟地址。\n3. 关闭游戏后重新进入局域网页面。',
-  },
-  {
-    slug: 'microphone',
-    title: '麦克风没有声音',
-    summary: '检查系统权限和输入设备',
-    body: '打开「个人中心 · 语音」，选对输入设备，对着麦克风说话，看电平是否跳动。',
-  },
-  {
-    slug: 'refund',
-    title: '退款说明',
-    summary: '哪些订单可以退',
-    body: '未使用的兑换码到期后自动原路退款。会员开通后不支持退款。',
-  },
-]
-
 export const supportCategories: SupportCategory[] = [
-  { code: 'network', name: '联机与网络', tags: ['进不去房间', '延迟高', '掉线'] },
-  { code: 'login', name: '登录与账号', tags: ['收不到验证码', '被顶下线'] },
-  { code: 'payment', name: '会员与支付', tags: ['没到账', '退款'] },
+  { code: 'network', name: '联机与网络', tags: ['进不去房间', '看不到队友', '延迟高', '掉线'] },
+  { code: 'login', name: '登录与账号', tags: ['收不到验证码', '被顶下线', '换绑手机'] },
+  { code: 'payment', name: '会员与支付', tags: ['没到账', '退款', '兑换码'] },
+  { code: 'voice', name: '语音', tags: ['听不到队友', '队友听不到我', '有回声'] },
   { code: 'other', name: '其他', tags: [] },
 ]
 
-export function seedSupportTickets(clock: Clock): SupportTicket[] {
-  return [
-    {
-      id: 8001,
-      user_id: FIRST_USER,
-      ticket_no: 'VS80010',
-      subject: '晚上八点以后延迟很高',
-      category: 'network',
-      status: 'pending_user',
-      created_at: clock.iso(-2 * DAY),
-      score: null,
-      messages: [
-        {
-          id: 8101,
-          sender_kind: 'user',
-          created_at: clock.iso(-2 * DAY),
-          body: '白天 20 毫秒，晚上 200 毫秒。',
-          payload: {},
-        },
-        {
-          id: 8102,
-          sender_kind: 'agent',
-          created_at: clock.iso(-2 * DAY + 3 * HOUR),
-          body: '看起来是晚高峰绕路，请在房间里打开「增强连接」试试，并告诉我们效果。',
-          payload: {},
-        },
+type Line = [sender: 'user' | 'agent', body: string] | [sender: 'system', kind: string, days?: number]
+type Seed = Pick<SupportTicket, 'subject' | 'category' | 'status'> & { score?: number; lines: Line[] }
+
+/** From the oldest to the latest, a day and a half apart. */
+const seeds: Seed[] = [
+  {
+    subject: '换了手机号以后，旧账号里的会员还在吗',
+    category: 'login',
+    status: 'closed',
+    score: 5,
+    lines: [
+      ['user', '旧号码已经注销了，会员还有四个月。'],
+      ['agent', '还在的。会员跟着账号走，和手机号无关。我已经帮你核对过，到期时间没有变化。'],
+      ['user', '看到了，谢谢'],
+      ['system', 'closed_by_user'],
+    ],
+  },
+  {
+    subject: '兑换码提示已使用，但我没有用过',
+    category: 'payment',
+    status: 'closed',
+    lines: [
+      ['user', '朋友送的兑换码，第一次输入就说已使用。'],
+      ['agent', '这个兑换码在 12 月 3 日由另一个账号兑换过。方便问一下你的朋友，是不是也发给了别人？'],
+      ['system', 'auto_solved', 7],
+      ['system', 'auto_closed', 7],
+    ],
+  },
+  {
+    subject: '语音里一直有回声，自己说话会听见两遍，换了三副耳机、重装了客户端、把队友都静音了也还是这样',
+    category: 'voice',
+    status: 'solved',
+    lines: [
+      ['user', '只有晚上和固定的两个朋友一起玩的时候会这样。'],
+      [
+        'agent',
+        '听起来是其中一位朋友用音箱外放，麦克风又把声音收了回去。\n\n可以这样找出是谁：\n1. 请他们轮流闭麦\n2. 谁闭麦以后回声消失，就请谁戴上耳机',
       ],
-    },
-  ]
+      ['user', '真的是！阿橘在用音箱'],
+      ['agent', '找到就好。那我先标记为已解决，祝你们玩得开心。'],
+      ['system', 'solved'],
+    ],
+  },
+  {
+    subject: '晚上八点以后延迟很高',
+    category: 'network',
+    status: 'pending_user',
+    lines: [
+      ['user', '白天 20 毫秒，晚上 200 毫秒。'],
+      ['agent', '看起来是晚高峰绕路，请在房间里打开「增强连接」试试，并告诉我们效果。'],
+    ],
+  },
+  {
+    subject: '买了年卡，俱乐部页面还是显示未开通',
+    category: 'payment',
+    status: 'open',
+    lines: [
+      ['user', '今天中午付的款，银行已经扣了。'],
+      ['agent', '收到，我们正在和支付平台核对这笔订单。'],
+      ['user', '好的，付款时间是 12:08，金额 128 元。'],
+    ],
+  },
+  {
+    subject: '希望可以记住上次选的游戏',
+    category: 'other',
+    status: 'new',
+    lines: [['user', '每次开房间都要重新选一遍，能不能默认上一次的？']],
+  },
+]
+
+export function seedSupportTickets(clock: Clock): SupportTicket[] {
+  return seeds.map(({ lines, score = null, ...seed }, index) => {
+    const id = 8001 + index
+    const openedAt = (index - seeds.length) * 1.5 * DAY
+    const messages = lines.map(([sender_kind, text, days], place) => ({
+      id: id * 10 + place,
+      sender_kind,
+      created_at: clock.iso(openedAt + place * 3 * HOUR),
+      body: sender_kind === 'system' ? '' : text,
+      payload: sender_kind === 'system' ? { kind: text, days } : {},
+    }))
+    const created_at = clock.iso(openedAt)
+    return { id, user_id: FIRST_USER, ticket_no: `VS${id}0`, created_at, score, messages, ...seed }
+  })
 }
 
 interface Notice extends Omit<Announcement, 'is_read'> {
