@@ -1,3 +1,3 @@
-export const GrowthView = () => import('./GrowthView.vue')
-export const LeaderboardView = () => import('./LeaderboardView.vue')
+export const GrowthView = () => import('./growth/GrowthView.vue')
+export const LeaderboardView = () => import('./leaderboard/LeaderboardView.vue')
 export const ProfileView = () => import('./personal/ProfileView.vue')

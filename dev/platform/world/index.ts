@@ -15,12 +15,13 @@ import { createCodes } from './codes'
 import { seedGifts, seedTickets, type Order } from './commerce'
 import { seedEvents, seedRegistrations } from './events'
 import { seedGames, seedStickers } from './games'
-import { seedLedger } from './ledger'
+import { playForMonths, seedLedger } from './ledger'
 import { createLife } from './life'
 import { createLogins } from './logins'
 import { seedMatches, seedResults, seedTeams } from './matches'
 import { seedMedals } from './medals'
 import { demoAccounts, seedPeople, type User } from './people'
+import { seedRegularMemberships, seedRegulars } from './regulars'
 import { seedRooms } from './rooms'
 import { seedSocial } from './social'
 import { announcements, seedSupportTickets } from './support'
@@ -54,10 +55,12 @@ export function createWorld(hub: Hub, log: (line: string) => void, lively: boole
   const nextId = () => ++lastId
   const medals = seedMedals()
   const people = seedPeople(clock, medals)
-  const users = new Map(people.map((user) => [user.id, user]))
+  const regulars = seedRegulars(clock, medals)
+  const users = new Map([...people, ...regulars].map((user) => [user.id, user]))
+  playForMonths(people[0]!, clock)
   const clubs = seedClubs(clock)
   const ids = people.map((user) => user.id)
-  const memberships = seedMemberships(clock, ids)
+  const memberships = [...seedMemberships(clock, ids), ...seedRegularMemberships(clock, regulars)]
   const tickets = seedTickets(clock)
   const accounts = demoAccounts(people)
 

@@ -21,12 +21,40 @@ const ladder = [
   { name: '活地图', exp: 18_000, rarity: 'legendary', color: '#d99a2b' },
 ] as const
 
-const honors = [
+/** Only a shape, which takes the colour of the text. */
+const stencil = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24"><path d="M12 1l3 8 8 3-8 3-3 8-3-8-8-3 8-3z"/></svg>')}`
+
+type Honor = Pick<Medal, 'name' | 'description' | 'rarity' | 'color'> &
+  Partial<Pick<Medal, 'game' | 'icon_url'>>
+
+const honors: Honor[] = [
   { name: '开荒元老', description: '内测时就在车上', rarity: 'legendary', color: '#c2410c' },
   { name: '周赛冠军', description: '拿过一次周赛第一，奖励 600 经验', rarity: 'epic', color: '#d99a2b' },
   { name: '热心群友', description: '帮十位新人修好了网络', rarity: 'rare', color: '#0f9f79' },
   { name: '铁打的夜猫', description: '连续七天凌晨三点还在房里', rarity: 'common', color: '' },
-] as const
+  {
+    name: '极光观测员',
+    description: '冬季赛季限定，赛季结束后收回',
+    rarity: 'epic',
+    color: '#bbdefb',
+    icon_url: stencil,
+  },
+  {
+    name: '群岛夜航联赛·全程零失误领航员',
+    description: '联赛纪念徽章',
+    rarity: 'legendary',
+    color: '#e0527a',
+    game: '群岛争霸',
+  },
+  // The game has gone from the catalogue; who earned this keeps it.
+  {
+    name: '旧港守门员',
+    description: '老游戏停运前的最后一局',
+    rarity: 'rare',
+    color: '#5b8def',
+    game: '旧港足球',
+  },
+]
 
 /** Every title that can be earned: a ladder for each game, then the honours. */
 export function seedMedals(): Medal[] {
@@ -45,11 +73,11 @@ export function seedMedals(): Medal[] {
     })),
   )
   const given = honors.map((honor, index) => ({
+    game: '',
+    icon_url: pictureUrl('medal', honor.name),
     ...honor,
     id: 901 + index,
     kind: 'honor' as const,
-    game: '',
-    icon_url: pictureUrl('medal', honor.name),
     exp_required: 0,
     sort_order: index,
   }))

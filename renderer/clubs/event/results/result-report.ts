@@ -1,5 +1,6 @@
 import type { EventMatch, MatchResultEntry, MatchResultRequest } from '@vostrala/api/records/events'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { readAsDataUrl } from '../../../core/data-url'
 import { inTime } from '../../../core/request'
 import { failureText, useImageCrop } from '../../../ui'
 
@@ -32,14 +33,6 @@ const emptyDraft = () => ({
 
 const isScore = (score: number | string): score is number =>
   Number.isInteger(score) && Number(score) >= 0 && Number(score) <= LARGEST_SCORE
-
-const readAsDataUrl = (file: File) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new Error('读取图片失败'))
-    reader.readAsDataURL(file)
-  })
 
 /** A player's report of how a match ended, and those sent before. */
 export function useResultReport(props: ResultReportProps) {

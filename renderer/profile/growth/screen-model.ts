@@ -1,0 +1,17 @@
+import { inject, provide, reactive, type InjectionKey } from 'vue'
+import { useViewModel } from '../../teaching'
+import { useGrowthModel } from './growth-model'
+
+const bindModel = () => reactive(useViewModel('GrowthView', useGrowthModel))
+type GrowthScreen = ReturnType<typeof bindModel>
+
+const screenKey: InjectionKey<GrowthScreen> = Symbol('growth-screen')
+
+/** The page's one model, live or a tour's, for all its parts. */
+export function provideGrowth(): GrowthScreen {
+  const model = bindModel()
+  provide(screenKey, model)
+  return model
+}
+
+export const useGrowth = (): GrowthScreen => inject(screenKey)!

@@ -1,0 +1,66 @@
+import type { Growth, Medal } from '@vostrala/api/records/growth'
+import { ref } from 'vue'
+import { api } from '../../core/api'
+import { accountEpoch, cachedRef, refreshResources, useAccount } from '../../core/data'
+import { lookupPeople } from '../../core/directories'
+import { inTime } from '../../core/request'
+import { failureText } from '../../ui'
+
+const MAX_HONORS = 3
+
+/** The titles that stand beside the user's name, game by game, and how the user changes them. */
+export function useWornTitles(reload: () => Promise<unknown>) {
+  const growth = cachedRef<Growth | null>('growth', () => null)
+  const busyMedal = ref(0)
+  const actionError = ref('')
+
+  const gameDisplays = (game: string) =>
+    (growth.value?.medal_displays ?? []).filter((worn) => worn.game === game)
+  const isDisplayed = (game: string, id: number) => gameDisplays(game).some(({ medal_id }) => medal_id === id)
+
+  /** What the game's worn titles would be with this one put on or taken off. */
+  function toggled(game: string, { id, kind }: Medal) {
+    const worn = gameDisplays(game)
+    const main = worn.find(({ slot }) => slot === 0)?.medal_id ?? null
+    const honors = worn.filter(({ slot }) => slot > 0).map(({ medal_id }) => medal_id)
+    if (kind === 'exp') return { main: main === id ? null : id, honors }
+    if (honors.includes(id)) return { main, honors: honors.filter((honor) => honor !== id) }
+    if (honors.length >= MAX_HONORS) throw new Error(`每款游戏最多展示 ${MAX_HONORS} 个荣誉头衔`)
+    return { main, honors: [...honors, id] }
+  }
+
+  async function wear(game: string, { main, honors }: ReturnType<typeof toggled>) {
+    const epoch = accountEpoch.value
+    await inTime(api.setMedalDisplay(game, main, honors))
+    if (epoch !== accountEpoch.value) return
+    // Each change sends the game's whole set: were this one missing because the reload fails, the next would undo it.
+    if (growth.value) {
+      const others = growth.value.medal_displays.filter((worn) => worn.game !== game)
+      const own = [main ?? [], honors].flat().map((medal_id) => ({
+        game,
+        medal_id,
+        slot: medal_id === main ? 0 : honors.indexOf(medal_id) + 1,
+      }))
+      growth.value = { ...growth.value, medal_displays: [...others, ...own] }
+    }
+    // The user's name stands in chats, on the board and on a card of its own.
+    lookupPeople([useAccount().currentUser!.id], true)
+    void refreshResources(['player-card'])
+    await inTime(reload()).catch(() => {})
+  }
+
+  async function toggleDisplay(game: string, medal: Medal) {
+    if (!medal.owned || busyMedal.value) return
+    busyMedal.value = medal.id
+    actionError.value = ''
+    try {
+      await wear(game, toggled(game, medal))
+    } catch (failure) {
+      actionError.value = failureText(failure, '操作失败')
+    } finally {
+      busyMedal.value = 0
+    }
+  }
+
+  return { busyMedal, actionError, gameDisplays, isDisplayed, toggleDisplay }
+}
