@@ -6,7 +6,7 @@ import { teachingScopeKey, type TeachingScope } from '../../teaching'
 import { teachingModelSchemas, type TeachingView } from '../../teaching/schemas'
 import ClubsView from './ClubsView.vue'
 import { timeline } from './gatherings/timeline'
-import { useCarousel } from './spotlight'
+import { useCarousel } from './hero/carousel'
 
 const page = useTestPage()
 

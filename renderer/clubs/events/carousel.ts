@@ -23,7 +23,10 @@ export function isSwipe(from: Point, to: Point): boolean {
 
 const prefersStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
-/** In a narrow window, which has no room for the list, events are turned over like pages: by finger, by touch pad, by themselves. */
+/**
+ * A narrow window has no room for the list of events. There they are turned over like pages: by finger, by touch pad,
+ * by themselves.
+ */
 export function useEventCarousel(
   events: ComputedRef<Event[]>,
   index: ComputedRef<number>,

@@ -1,9 +1,11 @@
 import type { Event } from '@vostrala/api/records/events'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { h } from 'vue'
+import { h, provide, ref } from 'vue'
 import { useWorkspace } from '../../core/workspace'
 import { control, text } from '../../login/as-user.fixture'
 import { pass, useTestPage } from '../../rooms/gate/rooms.fixture'
+import { teachingScopeKey, type TeachingScope } from '../../teaching'
+import { teachingModelSchemas } from '../../teaching/schemas'
 import { bindWindowVisibility } from '../../ui'
 import { eventCoverClear } from './event-cover'
 import EventsView from './EventsView.vue'
@@ -143,4 +145,31 @@ test('a choice that is featured no more gives way to the first event, which alon
 test('without events the page says so', async () => {
   await open([])
   expect(text()).toContain('暂无活动')
+})
+
+test('a tour shows its own event and gets from there to its page, but the poster stays covered', async () => {
+  const { fields, actions } = teachingModelSchemas.EventsView
+  const model = () => ({
+    ...Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, ref(value)])),
+    ...Object.fromEntries(actions.map((name) => [name, () => expect.unreachable(`${name} called`)])),
+    selectedEvent: ref(event(-20, { title: '周末一起建个小镇', ends_at: '2020-01-01' })),
+    events: ref([event(-20)]),
+    eventTierText: {},
+    statusText: () => '报名中',
+    dateRange: () => '11.07',
+    session: { id: -1 },
+  })
+  const person = () => ({ id: -1, nickname: '我', avatar_url: '' })
+  const scope = { id: 'tour', presentation: { overview: ref(true) }, person, model }
+  page.show(() => {
+    provide(teachingScopeKey, scope as unknown as TeachingScope)
+    return () => [h('div', { id: 'teaching-titlebar-tour' }), h(EventsView)]
+  })
+  await pass()
+  find('.event-detail h1').click()
+  expect([shown(), eventCoverClear.value]).toEqual(['周末一起建个小镇', false])
+  find('.event-detail .actions a').click()
+  await pass()
+  expect(page.router.currentRoute.value.path).toBe('/events/event--20')
+  expect(text()).toContain('立即报名')
 })

@@ -4,6 +4,7 @@ import { storeToRefs } from 'pinia'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { api } from '../../../core/api'
+import { membershipState } from '../../../core/club-membership'
 import { accountEpoch, useResource } from '../../../core/data'
 import { useSession } from '../../../core/session'
 import { useWorkspace } from '../../../core/workspace'
@@ -34,9 +35,8 @@ export function useClubPage() {
     if (route.name !== 'clubs') return last ?? 0
     const asked = Number(route.query.club)
     if (isId(asked)) return asked
-    const clubs = railClubs.value
-    const remembered = clubs.length > 1 && clubs.find(({ id }) => id === selectedClub.value)
-    return (remembered || clubs[0])?.id ?? 0
+    const remembered = railClubs.value.find(({ id }) => id === selectedClub.value)
+    return (remembered ?? railClubs.value[0])?.id ?? 0
   })
   watch(
     clubId,
@@ -50,7 +50,7 @@ export function useClubPage() {
   const detail = useResource(
     'club-detail',
     () => [clubId.value],
-    () => api.getClubDetail(clubId.value),
+    ({ params: [id] }) => api.getClubDetail(id),
     () => null,
     shown,
   )
@@ -86,6 +86,8 @@ export function useClubPage() {
     detail,
     selected,
     joinedClub,
+    /** Asked when it counts: a membership ends by the clock, which no computed value sees. */
+    membershipActive: () => membershipState(joinedClub.value) === 'active',
     banned: computed(() => Boolean(joinedClub.value?.banned_at)),
     /** Why the last step failed; the screen shows it as a notice. */
     channelError: ref(''),

@@ -43,7 +43,7 @@ export function useClubGatherings(page: ClubPage) {
   const gatherings = useResource(
     'club-gatherings',
     () => [clubId.value],
-    () => api.listClubGatherings(clubId.value),
+    ({ params: [id] }) => api.listClubGatherings(id),
     (): ClubGathering[] => [],
     () => page.shown.value && featureFlags.club_gatherings,
   )

@@ -1,6 +1,5 @@
 import { computed, reactive } from 'vue'
 import { bridge } from '../../../core/bridge'
-import { membershipState } from '../../../core/club-membership'
 import { featureFlags } from '../../../core/data'
 import { formatDate, formatMonthDayTime } from '../../../core/format'
 import { failureText } from '../../../ui'
@@ -27,7 +26,7 @@ export function useClubsViewModel() {
   /** The conversation's card does the check-in, for members only. */
   function openCheckin() {
     if (!page.selected.value || page.banned.value || !featureFlags.club_checkins) return
-    if (membershipState(page.joinedClub.value) === 'active') return conversations.openCheckinConversation()
+    if (page.membershipActive()) return conversations.openCheckinConversation()
     membership.want('checkin')
   }
 

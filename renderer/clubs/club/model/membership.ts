@@ -1,7 +1,6 @@
 import type { Club } from '@vostrala/api/records/clubs'
 import { computed, shallowRef, watch } from 'vue'
 import { api } from '../../../core/api'
-import { membershipState } from '../../../core/club-membership'
 import { featureFlags, useResource } from '../../../core/data'
 import { formatMoney } from '../../../core/format'
 import { inTime } from '../../../core/request'
@@ -19,6 +18,11 @@ import type { ClubsMembers } from './members'
  */
 type Goal = 'subscribe' | 'create-room' | 'checkin'
 
+interface MembershipIntent {
+  club: Club
+  goal: Goal
+}
+
 export type MembershipFlow = ReturnType<typeof useMembership>
 
 export function useMembership(
@@ -30,12 +34,12 @@ export function useMembership(
   const pricing = useResource(
     'club-pricing',
     () => [clubId.value],
-    () => api.getClubPricing(clubId.value),
+    ({ params: [id] }) => api.getClubPricing(id),
     () => null,
     page.shown,
   )
 
-  const intent = shallowRef<{ club: Club; goal: Goal } | null>(null)
+  const intent = shallowRef<MembershipIntent | null>(null)
   const ticketClub = shallowRef<Club | null>(null)
   const buyingClub = shallowRef<Club | null>(null)
   const closings: (() => void)[] = []
@@ -84,8 +88,7 @@ export function useMembership(
       // The day tickets' dialog stays locked until this is through.
       await inTime(Promise.all([api.refreshMe(), page.detail.refetch(), pricing.refetch()]))
       if (intent.value !== own) return
-      if (membershipState(joinedClub.value) !== 'active')
-        throw new Error('会员权益尚未同步，请刷新后重试原操作')
+      if (!page.membershipActive()) throw new Error('会员权益尚未同步，请刷新后重试原操作')
     } catch (failure) {
       if (intent.value !== own) return
       closeMembership()

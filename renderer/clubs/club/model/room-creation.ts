@@ -1,6 +1,5 @@
 import type { Club } from '@vostrala/api/records/clubs'
 import { shallowRef, watch } from 'vue'
-import { membershipState } from '../../../core/club-membership'
 import { useRoomRealname } from '../../../rooms'
 import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
@@ -22,7 +21,7 @@ export function useRoomCreation(page: ClubPage) {
     const club = waitingClub.value
     if (!club || (open && needed)) return
     waitingClub.value = null
-    if (needed || membershipState(page.joinedClub.value) !== 'active') return
+    if (needed || !page.membershipActive()) return
     closeRoomRealname()
     openRoomForm(club)
   })

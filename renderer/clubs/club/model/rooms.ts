@@ -10,7 +10,7 @@ export function useClubRooms({ clubId, shown }: ClubPage) {
   const rooms = useResource(
     'club-rooms',
     () => [clubId.value],
-    async () => (await api.listRooms({ club_id: clubId.value })).items ?? [],
+    async ({ params: [club_id] }) => (await api.listRooms({ club_id })).items ?? [],
     (): RoomSummary[] => [],
     shown,
   )

@@ -1,23 +1,23 @@
-import { ref } from 'vue'
+import { shallowRef } from 'vue'
 import { failureText } from '../../../ui'
 import type { ClubPage } from './club-page'
 
 /** An action that runs once at a time. Another club's page finds it free, whatever becomes of the one begun here. */
 export function useStep<Mark>(page: ClubPage, idle: Mark) {
-  const running = ref(idle)
-  page.onLeave(() => (running.value = idle as typeof running.value))
+  const running = shallowRef(idle)
+  page.onLeave(() => (running.value = idle))
 
   async function run(mark: Mark, otherwise: string, work: (isCurrent: () => boolean) => Promise<unknown>) {
     if (running.value !== idle) return
     const isCurrent = page.visit()
-    running.value = mark as typeof running.value
+    running.value = mark
     page.channelError.value = ''
     try {
       await work(isCurrent)
     } catch (failure) {
       if (isCurrent()) page.channelError.value = failureText(failure, otherwise)
     }
-    if (isCurrent()) running.value = idle as typeof running.value
+    if (isCurrent()) running.value = idle
   }
   return { running, run }
 }

@@ -1,10 +1,8 @@
 import { computed, onMounted, ref, shallowRef, watch, type ShallowRef } from 'vue'
-import { horizontalWheel, windowVisible } from '../../ui'
+import { horizontalWheel, windowVisible } from '../../../ui'
+import { isSwipe, pointOf, type Point } from '../../events/carousel'
 
 const TURN_MS = 8000
-const SWIPE_PX = 50
-/** A swipe goes sideways at least this much more than up or down. */
-const SWIPE_SLOPE = 1.5
 
 /**
  * The carousel's hand: by itself, by wheel, by finger. It lives as long as its slides: whoever shows others starts
@@ -15,7 +13,7 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
   const direction = ref<1 | -1>(1)
   const hovered = ref(false)
   const focused = ref(false)
-  const drag = shallowRef<{ id: number; x: number; y: number } | null>(null)
+  const drag = shallowRef<(Point & { id: number }) | null>(null)
   const readWheel = horizontalWheel()
 
   function show(target: number) {
@@ -59,7 +57,7 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
     const onControl = (event.target as Element).closest('button, a, input, select, textarea')
     // A second finger is no swipe any more.
     if (drag.value || !event.isPrimary || onControl) return void (drag.value = null)
-    drag.value = { id: event.pointerId, x: event.clientX, y: event.clientY }
+    drag.value = { id: event.pointerId, ...pointOf(event) }
     root.value?.setPointerCapture(event.pointerId)
   }
 
@@ -67,9 +65,7 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
     const start = drag.value
     if (start?.id !== event.pointerId) return
     drag.value = null
-    const [x, y] = [event.clientX - start.x, event.clientY - start.y]
-    if (Math.abs(x) > SWIPE_PX && Math.abs(x) > Math.abs(y) * SWIPE_SLOPE)
-      show(index.value + (x < 0 ? 1 : -1))
+    if (isSwipe(start, pointOf(event))) show(index.value + (event.clientX < start.x ? 1 : -1))
   }
   const endDrag = () => void (drag.value = null)
 
