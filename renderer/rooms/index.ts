@@ -16,7 +16,6 @@ export { onlineCountLabel } from './lobby/online-count'
 export { roomsLayout } from './lobby/rooms-layout'
 export { useRoomRealname } from './room-realname'
 export { default as RoomRealnamePrompt } from './RoomRealnamePrompt.vue'
-export { useCopied } from './widgets/copied'
 
 export const JoinView = () => import('./join-code/JoinView.vue')
 export const LobbyView = () => import('./lobby/LobbyView.vue')

@@ -3,8 +3,7 @@ import { computed, ref, type Ref } from 'vue'
 import { buildGatheringInviteText } from '../../chat'
 import { gameName } from '../../core/catalog'
 import { formatTime } from '../../core/format'
-import { useCopied } from '../../rooms/widgets/copied'
-import type { NoticeSlot } from '../../ui'
+import { useCopied, type NoticeSlot } from '../../ui'
 
 /** Copies the text by which others can sign up, and marks for a moment whose it was. */
 export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: NoticeSlot) {

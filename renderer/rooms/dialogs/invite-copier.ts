@@ -2,7 +2,7 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { siteLinks } from '@vostrala/site'
 import { buildRoomInviteText } from '../../chat'
 import { gameName } from '../../core/catalog'
-import { useCopied } from '../widgets/copied'
+import { useCopied } from '../../ui'
 
 const roomJoinLink = (code: string) => siteLinks.join(code)
 

@@ -1,6 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { failureText, type NoticeSlot } from '../../ui'
-import { useCopied } from '../widgets/copied'
+import { failureText, type NoticeSlot, useCopied } from '../../ui'
 
 /** Copies a text, and remembers for a moment which one it was. */
 export function useCopiedMark<Mark>(notice: NoticeSlot) {

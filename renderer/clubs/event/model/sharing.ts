@@ -1,7 +1,7 @@
 import type { Event } from '@vostrala/api/records/events'
 import { siteLinks } from '@vostrala/site'
 import { gameName } from '../../../core/catalog'
-import { useCopied } from '../../../rooms/widgets/copied'
+import { useCopied } from '../../../ui'
 import type { PageActions } from './actions'
 import type { EventRecord } from './event'
 import type { Members } from './members'

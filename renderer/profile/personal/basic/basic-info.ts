@@ -4,8 +4,7 @@ import { api } from '../../../core/api'
 import { featureFlags } from '../../../core/data'
 import { inTime } from '../../../core/request'
 import { useSession } from '../../../core/session'
-import { useCopied } from '../../../rooms'
-import { failureText } from '../../../ui'
+import { failureText, useCopied } from '../../../ui'
 
 /** Avatar, passport id and real name of the signed-in user. */
 export function useBasicInfo() {

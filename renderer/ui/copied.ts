@@ -1,5 +1,5 @@
 import { onScopeDispose, readonly, ref } from 'vue'
-import { bridge } from '../../core/bridge'
+import { bridge } from '../core/bridge'
 
 const SHOWN_MS = 2000
 
