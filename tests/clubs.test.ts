@@ -82,3 +82,29 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
   await expect.poll(seat).not.toBeNull()
   await page.waitForURL(`**/room/${seat()}`)
 })
+
+test('the last one in a gathering is asked before it goes; who is banned is offered nothing more', async () => {
+  controls().teammates.leave(me)
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  controls().clubs.planGathering(MASONS, me, { starts_at: new Date(Date.now() + 3_600_000).toISOString() })
+  await button('刷新组局列表').click()
+  const gathering = page.getByRole('listitem').filter({ hasText: '临时起意' })
+  await gathering.getByRole('button', { name: '退出' }).click()
+  await dialog('解散这局？').getByRole('button', { name: '解散本局' }).click()
+  await gathering.waitFor({ state: 'detached' })
+
+  controls().clubs.ban(MASONS, me)
+  await page.getByText('账号受限 · 你已被这家俱乐部封禁，不能在它名下开房').waitFor()
+  await page.getByText(/会员有效期至/).waitFor()
+  for (const name of ['开房', '会员续期', '预约新的一局']) expect(await button(name).count()).toBe(0)
+})
+
+test('another club begins at its top, and the title bar lies flat again', async () => {
+  await button('知道了').click()
+  const raised = page.locator('.chrome.glass')
+  await raised.waitFor({ state: 'detached' })
+  await page.locator('.club-content').evaluate((content) => content.scrollTo(0, 200))
+  await raised.waitFor()
+  await button('萤火联机社').click()
+  await raised.waitFor({ state: 'detached' })
+})

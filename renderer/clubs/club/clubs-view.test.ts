@@ -126,6 +126,23 @@ test.each([
   expect(at()).toEqual(expected)
 })
 
+test('a vertical wheel turns the slides, and scrolls the page past the last one', async () => {
+  const { at, listeners } = carousel(2)
+  async function turnsAtWheel(deltaX: number, deltaY: number, cancelable = true) {
+    await pass(200)
+    const event = Object.assign(new Event('wheel', { cancelable }), { deltaX, deltaY, deltaMode: 0 })
+    Object.defineProperty(event, 'timeStamp', { value: Date.now() })
+    ;(listeners as Record<string, (event: object) => void>).wheel!(event)
+    return [at()[0], event.defaultPrevented]
+  }
+  // The page already scrolls when the slides come under the pointer.
+  expect(await turnsAtWheel(0, 100, false)).toEqual([0, false])
+  expect(await turnsAtWheel(0, 100)).toEqual([1, true])
+  expect(await turnsAtWheel(0, 100)).toEqual([1, false])
+  expect(await turnsAtWheel(100, 0)).toEqual([0, true])
+  expect(await turnsAtWheel(0, -100)).toEqual([0, false])
+})
+
 test('a second finger ends the swipe', () => {
   const { at, touch } = carousel(3)
   touch('pointerdown', 100, 100)

@@ -29,20 +29,23 @@ function createScreen(notice: NoticeSlot) {
 
   /** The club whose invite code is shown; 0 for none. */
   const invitingClub = ref(0)
+  /** The user is the last one in it, and is asked before it goes. */
+  const dissolving = shallowRef<ClubGathering | null>(null)
+  const viewingPlayer = ref(0)
   watch(
     () => club.features?.club_referrals,
     () => (invitingClub.value = 0),
   )
+  // A link from outside turns the page to another club under an open dialog.
+  watch(
+    () => club.clubId,
+    () => {
+      invitingClub.value = viewingPlayer.value = 0
+      dissolving.value = null
+    },
+  )
 
-  return {
-    club,
-    notice,
-    openRoom,
-    invitingClub,
-    /** The user is the last one in it, and is asked before it goes. */
-    dissolving: shallowRef<ClubGathering | null>(null),
-    viewingPlayer: ref(0),
-  }
+  return { club, notice, openRoom, invitingClub, dissolving, viewingPlayer }
 }
 
 export type ClubsScreen = ReturnType<typeof createScreen>

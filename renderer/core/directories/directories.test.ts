@@ -119,6 +119,17 @@ test('titles are kept by game, and a complete list drops those no longer worn', 
   expect(personMedals(5, 'b').medal?.name).toBe('王')
 })
 
+test('a list that only names a title leaves its look and the honours beside it', () => {
+  const worn = { medal_name: '旧', medal_color: '#f00', honor_medals: [{ id: 2, name: '勋' }] }
+  harvestDirectories({ game: 'a', user_id: 5, nickname: 'n', ...worn })
+  harvestDirectories({ game: 'a', host_user_id: 5, host_nickname: 'n', host_medal_name: '旧' })
+  expect(personMedals(5, 'a')).toMatchObject({ medal: { color: '#f00' }, honor: [{ name: '勋' }] })
+  harvestDirectories({ game: 'a', host_user_id: 5, host_nickname: 'n', host_medal_name: '新' })
+  expect(personMedals(5, 'a').medal).toMatchObject({ name: '新', color: '' })
+  harvestDirectories({ game: 'a', user_id: 5, nickname: 'n', honor_medals: [] })
+  expect(personMedals(5, 'a').honor).toEqual([])
+})
+
 test('clubs need a name and a slug; an unknown one has a word of its own', () => {
   harvestDirectories({
     clubs: [

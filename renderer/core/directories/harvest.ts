@@ -1,12 +1,17 @@
 import { isId } from '@vostrala/api/id'
-import type { HonorMedal, MainMedal, MedalSlot } from '@vostrala/api/records/people'
+import type { HonorMedal, MainMedal } from '@vostrala/api/records/people'
+
+export interface SlotSeen {
+  medal: MainMedal | null
+  honor?: HonorMedal[]
+}
 
 /** What one reply says about a user; absent fields are unknown, not empty. */
 export interface PersonSeen {
   id: number
   nickname?: string
   avatar_url?: string
-  medals?: Record<string, MedalSlot>
+  medals?: Record<string, SlotSeen>
   /** The medals are all that the user wears, not only those of the games mentioned. */
   medalsComplete?: boolean
 }
@@ -48,7 +53,7 @@ function wornMedals(record: Fields, prefix: string, game: string): PersonSeen['m
         color: text(record[`${prefix}medal_color`]),
       })
     : null
-  const honor = Array.isArray(honors) ? honors.filter((title) => text(title?.name) !== undefined) : []
+  const honor = Array.isArray(honors) ? honors.filter((title) => text(title?.name) !== undefined) : undefined
   return { [game]: { medal, honor } }
 }
 
@@ -88,11 +93,13 @@ function* peopleIn(record: Fields, game: string): Generator<PersonSeen> {
   if (Array.isArray(record.medal_displays)) yield { id: userId, medals: {}, medalsComplete: true }
 }
 
-function mergeSlot(before: MedalSlot | undefined, { medal, honor }: MedalSlot): MedalSlot {
-  if (!before) return { medal, honor: [...honor] }
-  const isNew = (title: HonorMedal) =>
-    !before.honor.some((known) => known.id === title.id && known.name === title.name)
-  return { medal: medal ?? before.medal, honor: [...before.honor, ...honor.filter(isNew)] }
+function mergeSlot(before: SlotSeen | undefined, { medal, honor }: SlotSeen): SlotSeen {
+  const known = before?.honor ?? []
+  const isNew = (title: HonorMedal) => !known.some(({ id, name }) => id === title.id && name === title.name)
+  return {
+    medal: medal ?? before?.medal ?? null,
+    honor: honor ? [...known, ...honor.filter(isNew)] : before?.honor,
+  }
 }
 
 function mergePerson(before: PersonSeen | undefined, seen: PersonSeen): PersonSeen {

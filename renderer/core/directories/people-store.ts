@@ -1,9 +1,9 @@
 import { isId } from '@vostrala/api/id'
-import type { PeopleEntry } from '@vostrala/api/records/people'
+import type { MedalSlot, PeopleEntry } from '@vostrala/api/records/people'
 import { defineStore } from 'pinia'
 import { shallowReactive } from 'vue'
 import { onAccountReset, storeContainer } from '../data'
-import type { PersonSeen } from './harvest'
+import type { PersonSeen, SlotSeen } from './harvest'
 
 const MAX_PEOPLE = 5000
 const MAX_SAVED = 500
@@ -32,6 +32,12 @@ const blank = (id: number): PeopleEntry => ({
   checked_at: 0,
 })
 
+/** Lists only name a host's title; how it looks, and the honours beside it, are known from fuller replies. */
+function fillSlot({ medal, honor }: SlotSeen, known?: MedalSlot): MedalSlot {
+  const isBare = medal && !medal.icon_url && !medal.color && medal.name === known?.medal?.name
+  return { medal: isBare ? known!.medal : medal, honor: honor ?? known?.honor ?? [] }
+}
+
 const useStore = defineStore('people', () => {
   // Entries are replaced, never changed, so only the map itself needs to be reactive.
   const people = shallowReactive(new Map<number, PeopleEntry>())
@@ -50,11 +56,13 @@ const useStore = defineStore('people', () => {
     // Stamped by a clock that ran ahead: without this the entry would never change again.
     if (entry.seen_at > now) people.set(seen.id, (entry = { ...entry, seen_at: now }))
     if (entry.seen_at > time) return
+    const medals = seen.medalsComplete ? {} : { ...entry.medals }
+    for (const [game, slot] of Object.entries(seen.medals ?? {})) medals[game] = fillSlot(slot, medals[game])
     people.set(seen.id, {
       ...entry,
       nickname: seen.nickname || entry.nickname,
       avatar_url: seen.avatar_url ?? entry.avatar_url,
-      medals: seen.medalsComplete ? (seen.medals ?? {}) : { ...entry.medals, ...seen.medals },
+      medals,
       seen_at: time,
     })
   }

@@ -40,6 +40,8 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
   onMounted(() => (hovered.value = root.value?.matches(':hover') ?? false))
 
   function onWheel(event: WheelEvent) {
+    // The page is already scrolling, and goes on when the slides come under the pointer.
+    if (!event.cancelable) return
     const sideways = Math.abs(event.deltaX) > Math.abs(event.deltaY)
     const { ctrlKey, deltaMode } = event
     const { width = 0, height = 0 } = root.value?.getBoundingClientRect() ?? {}
@@ -48,8 +50,11 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
       event.timeStamp,
       sideways ? width : height,
     )
+    const next = index.value + step.direction
+    // Past the last slide a vertical wheel moves the page: turned round and round, the slides would hold it for ever.
+    if (!sideways && (next < 0 || next >= count)) return
     if (step.handled) event.preventDefault()
-    if (step.direction) show(index.value + step.direction)
+    if (step.direction) show(next)
   }
 
   function onPointerdown(event: PointerEvent) {

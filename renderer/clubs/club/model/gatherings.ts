@@ -48,7 +48,7 @@ export function useClubGatherings(page: ClubPage) {
     () => page.shown.value && featureFlags.club_gatherings,
   )
   const clubGatherings = useUpcoming(() => gatherings.data.value)
-  const { refreshing, refresh } = useListRefresh('club-gatherings', gatherings.loading)
+  const { refreshing, refresh } = useListRefresh(page, 'club-gatherings', gatherings.loading)
 
   pollWhileVisible(() => {
     if (featureFlags.club_gatherings && page.shown.value && !gatherings.loading.value)

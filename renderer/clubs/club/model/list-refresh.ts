@@ -1,16 +1,15 @@
-import { ref, type Ref } from 'vue'
+import type { Ref } from 'vue'
 import { refreshResources, type ResourceName } from '../../../core/data'
 import { inTime } from '../../../core/request'
+import type { ClubPage } from './club-page'
+import { useStep } from './step'
 
 /** The refresh that the user asks for. */
-export function useListRefresh(name: ResourceName, loading: Readonly<Ref<boolean>>) {
-  const refreshing = ref(false)
+export function useListRefresh(page: ClubPage, name: ResourceName, loading: Readonly<Ref<boolean>>) {
+  const { running: refreshing, run } = useStep(page, false)
 
   async function refresh(): Promise<void> {
-    if (refreshing.value || loading.value) return
-    refreshing.value = true
-    await inTime(refreshResources([name])).catch(() => {})
-    refreshing.value = false
+    if (!loading.value) await run(true, '刷新失败', () => inTime(refreshResources([name])))
   }
   return { refreshing, refresh }
 }

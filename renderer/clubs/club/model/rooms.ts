@@ -6,15 +6,15 @@ import type { ClubPage } from './club-page'
 import { useListRefresh } from './list-refresh'
 import type { ClubsMembers } from './members'
 
-export function useClubRooms({ clubId, shown }: ClubPage) {
+export function useClubRooms(page: ClubPage) {
   const rooms = useResource(
     'club-rooms',
-    () => [clubId.value],
+    () => [page.clubId.value],
     async ({ params: [club_id] }) => (await api.listRooms({ club_id })).items ?? [],
     (): RoomSummary[] => [],
-    shown,
+    page.shown,
   )
-  const { refreshing, refresh } = useListRefresh('club-rooms', rooms.loading)
+  const { refreshing, refresh } = useListRefresh(page, 'club-rooms', rooms.loading)
   return {
     roomsQuery: reactive(rooms),
     roomsLoading: rooms.loading,
