@@ -13,6 +13,10 @@ export function useEventsViewModel() {
     registered: [],
     mine: [],
   }))
+  /** An old failure is no answer either while the server is asked again. */
+  const loading = computed(
+    () => featured.loading.value || (!!featured.errorText.value && featured.asyncStatus.value === 'loading'),
+  )
   const events = computed(() => featured.data.value.items)
   /** The event's own page leaves its event here, so that the way back leads to the same one. */
   const { selectedEvent: selectedId } = storeToRefs(useWorkspace())
@@ -40,7 +44,7 @@ export function useEventsViewModel() {
   return {
     ...carousel,
     events,
-    loading: featured.loading,
+    loading,
     error: featured.errorText,
     selectedEvent,
     selectedBackdrop,

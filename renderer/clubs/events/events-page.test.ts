@@ -142,6 +142,20 @@ test('a choice that is featured no more gives way to the first event, which alon
   expect(text()).not.toContain('导出海报')
 })
 
+test.each([
+  [1, 0],
+  [10, 4],
+  [20, 8],
+])('of twenty events there are nine dots around the shown one: %i is number %i', async (selected, at) => {
+  await open(
+    Array.from({ length: 20 }, (_, index) => event(index + 1)),
+    selected,
+  )
+  const dots = [...document.querySelectorAll('.event-dots button')]
+  expect(dots).toHaveLength(9)
+  expect(dots.findIndex((dot) => dot.hasAttribute('aria-current'))).toBe(at)
+})
+
 test('without events the page says so', async () => {
   await open([])
   expect(text()).toContain('暂无活动')
