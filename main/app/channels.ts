@@ -97,6 +97,7 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
     panels.closePanelWindows()
     checkout.closeAllCheckoutWindows()
     notifications.resetNotifications()
+    diagnostics.stewardRepair.signedOut()
   })
   serveCatalog(registry, services.catalog)
   servePreferenceChannels(registry, preferences, (patch, merged) => {

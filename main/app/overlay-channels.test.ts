@@ -15,7 +15,7 @@ function serve(reinstallUrl: string | null = null, isQuitting = false) {
   const repairs = { isRepairing: () => false, repairHelperOnce: async () => ({ ok: false }) }
   serveOverlayChannels(registry, {
     roomOverlay: roomOverlay as never,
-    diagnostics: { repairs, networkTests: { busy: () => false }, setOverlayRequester } as never,
+    diagnostics: { repairs, networkTests: { holdsNetwork: () => false }, setOverlayRequester } as never,
     isQuitting: () => isQuitting,
     onlineSession: () => session,
     reinstallUrl: () => reinstallUrl,

@@ -1,5 +1,10 @@
 import { app, BaseWindow, BrowserWindow, dialog } from 'electron'
-import { flushFeedbackSpools, flushIncidentJournals, flushRepairReceipts } from '../diagnostics'
+import {
+  flushFeedbackSpools,
+  flushIncidentJournals,
+  flushRepairReceipts,
+  settleNetworkTests,
+} from '../diagnostics'
 import { findDeepLink } from '../links'
 import type { Services } from './services'
 import { sayGoodbye } from './shutdown'
@@ -46,7 +51,13 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
         withdraw,
         flush,
         releaseSeat: seat.releaseRoomSeat,
-        release: [overlays.shutdown, flushIncidentJournals, flushRepairReceipts, flushFeedbackSpools],
+        release: [
+          overlays.shutdown,
+          settleNetworkTests,
+          flushIncidentJournals,
+          flushRepairReceipts,
+          flushFeedbackSpools,
+        ],
         reportExit: (limitMs) => identity.sendLifecycleReport('exit', limitMs),
         endOnlineSession: identity.endOnlineSession,
       }),

@@ -39,14 +39,14 @@ vi.mock('./runs/network-test', () =>
   }),
 )
 vi.mock('./steward/repair-client', () => service('StewardRepairClient', {}))
-vi.mock('./evidence/game-watcher', () =>
+vi.mock('./evidence/games/game-watcher', () =>
   service('GameProcessWatcher', { on: 0, setRoom: 0, current: [], diagnosticState: {}, dispose: 0 }),
 )
-vi.mock('./evidence/lan-observer', () =>
+vi.mock('./evidence/lan/lan-observer', () =>
   service('LanDiscoveryObserver', { tick: 0, snapshot: [], diagnosticState: {}, dispose: 0 }),
 )
-vi.mock('./evidence/runtime-sampler', () => ({ startRuntimeSampler: () => () => {} }))
-vi.mock('./evidence/environment', () => ({ collectEnvironment: async () => ({}) }))
+vi.mock('./evidence/host/runtime-sampler', () => ({ startRuntimeSampler: () => () => {} }))
+vi.mock('./evidence/network/environment', () => ({ collectEnvironment: async () => ({}) }))
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -10,15 +10,15 @@ import type { PreferencesStore } from '../preferences'
 import { runProcess } from '../system/process-runner'
 import { createDiagnosticAccounts } from './accounts'
 import type { DiagnosticContext } from './context'
-import { collectEnvironment } from './evidence/environment'
-import { onGameCrashTrace } from './evidence/game-crash'
-import { createGameProcessWatcher } from './evidence/game-watcher'
 import { lookupGameCrash } from './evidence/games/crash-lookup'
-import { collectLanObservation } from './evidence/games/lan-observation'
+import { onGameCrashTrace } from './evidence/games/game-crash'
+import { createGameProcessWatcher } from './evidence/games/game-watcher'
 import { gameProcessTargets, listProcesses } from './evidence/games/process-list'
-import { createLanDiscoveryObserver } from './evidence/lan-observer'
-import { createRoomGame } from './evidence/room-game'
-import { startRuntimeSampler } from './evidence/runtime-sampler'
+import { createRoomGame } from './evidence/games/room-game'
+import { startRuntimeSampler } from './evidence/host/runtime-sampler'
+import { collectLanObservation } from './evidence/lan/lan-observation'
+import { createLanDiscoveryObserver } from './evidence/lan/lan-observer'
+import { collectEnvironment } from './evidence/network/environment'
 import { createIncidentJournal } from './records/incident-journal'
 import { createRepairReceiptStore } from './records/repair-receipts'
 import { createAutoDiagnosticsReporter } from './reports/automatic-reporter'
@@ -149,9 +149,7 @@ export function startDiagnostics(client: DiagnosedClient) {
       return { account, session: online.id, token: online.token, room, epoch, core }
     },
   })
-  const stopSampler = startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics, {
-    isInRoom: () => roomOverlay.current().roomId !== null,
-  })
+  const stopSampler = startRuntimeSampler(roomOverlay.diagnosticRuntime, client.processMetrics)
   const repairs = createRepairOnce({
     runHelperRepair: client.runHelperRepair,
     receipts,

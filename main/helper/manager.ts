@@ -128,11 +128,13 @@ export function createHelperManager(deps: HelperManagerDeps) {
 
     probeService: () => probeHelper(address, { version: appVersion, platform }),
 
-    async repairCommand(name: string, params: object): Promise<unknown> {
+    /** `assertAllowed` has the last word: reaching the service may have waited for the whole of a repair. */
+    async repairCommand(name: string, params: object, assertAllowed = () => {}): Promise<unknown> {
       const method = repairCommandMethods.find((known) => known === name)
       if (!method) throw new Error('无效的命令接口')
       if (!(await ensure(false))) throw new Error('组网服务未连接，无法执行管理员命令')
       if (!link.client.offers(method)) throw new Error('当前组网组件尚不支持 AI 命令执行')
+      assertAllowed()
       return link.client.call(method, params)
     },
   }

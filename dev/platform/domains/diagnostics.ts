@@ -10,6 +10,8 @@ import { createLease, TEST_PEER } from './rooms/network'
 const KEPT = 50
 const MAX_BYTES = 2_097_152
 const MAX_JSON_BYTES = 6_291_456
+/** How long a test's network stands when its client doesn't give it back. */
+const LIFE = 5 * MINUTE
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
 type Report = Record<string, unknown> & { report_id: string }
@@ -52,8 +54,9 @@ export function createDiagnostics(world: World, api: Routes) {
   const reports: Report[] = []
   const digests = new Map<string, string>()
   const answers: ('not-yet' | 'wrong-id')[] = []
-  /** The users of the networks that stand, by the test's id; an id is good for one test. */
-  const testers = new Map<string, number | null>()
+  /** Whose network it is and until when it stands, by the test's id; an id is good for one test. */
+  const tests = new Map<string, { userId: number; endsAt: number }>()
+  const isStanding = ({ endsAt }: { endsAt: number }) => endsAt > world.clock.now()
 
   api.signedIn('POST /me/diagnostic-reports', (call) => {
     const report = readReport(call)
@@ -79,22 +82,25 @@ export function createDiagnostics(world: World, api: Routes) {
       refuse(400, 'network_test_client_unsupported', '客户端不支持联网测试，请更新客户端')
     const id = call.text('id')
     if (!UUID.test(id)) refuse(400, 'invalid_argument', '测试编号无效')
-    if (testers.has(id)) refuse(409, 'network_test_id_reused', '测试编号已被使用')
-    if ([...testers.values()].includes(user.id))
+    if (tests.has(id)) refuse(409, 'network_test_id_reused', '测试编号已被使用')
+    if ([...tests.values()].some((test) => test.userId === user.id && isStanding(test)))
       refuse(409, 'network_test_already_active', '已有联网测试正在进行')
-    testers.set(id, user.id)
+    tests.set(id, { userId: user.id, endsAt: world.clock.now() + LIFE })
     return {
       id,
       peer_ip: TEST_PEER,
       lease: createLease(world, { provider: 'zivevu', network: `test-${id}`, epoch: 1, forced: false }, user),
-      expires_at: world.clock.iso(5 * MINUTE),
+      expires_at: world.clock.iso(LIFE),
     }
   })
 
   api.signedIn('DELETE /me/network-tests/{testID}', (call, user) => {
     const id = call.param('testID')
-    if (testers.get(id) !== user.id) refuse(404, 'not_found', '联网测试不存在')
-    testers.set(id, null)
+    const test = tests.get(id)
+    // Who stops while the request for the network is on its way gets none afterwards.
+    if (!test) tests.set(id, { userId: user.id, endsAt: 0 })
+    if (test?.userId !== user.id || !isStanding(test)) return refuse(404, 'not_found', '联网测试不存在')
+    test.endsAt = 0
   })
 
   return {

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest'
+import { powerShellArguments, powerShellProgram } from '../../helper/windows/powershell'
 import type { ProcessRunner, RunError } from '../../system/process-runner'
+import { windowsProcessScript } from './host/processes'
+import { gameNetworkScript } from './lan/game-sockets'
+import { windowsAdapterScript } from './network/adapters'
+import { windowsNetworkSnapshotScript } from './network/windows-network'
 import { diagnosticScriptPreamble, runDiagnosticPowerShell } from './powershell'
 
 const phase = (name: string, elapsed_ms: number) => ({ diagnostic_record: 'phase', phase: name, elapsed_ms })
@@ -86,4 +91,16 @@ test.each<[string, (object | string)[], RunError | null, object]>([
 test('a value can not become part of the script', () => {
   const preamble = diagnosticScriptPreamble({ name: `'; Remove-Item C:\\ #’` })
   expect(preamble).not.toContain('Remove-Item')
+})
+
+const longName = `${'x'.repeat(80)}.exe`
+const addresses = [0, 1, 2, 3].map((last) => `100.100.100.10${last}`)
+test.each([
+  ['the network', windowsNetworkSnapshotScript(addresses, true)],
+  ['games', gameNetworkScript([1, 2, 3, 4].map((digit) => ({ pid: 999_999_990 + digit, name: longName })))],
+  ['processes', windowsProcessScript],
+  ['adapters', windowsAdapterScript],
+])('the script about %s fits on a command line of Windows', (_subject, script) => {
+  const line = [powerShellProgram({}), ...powerShellArguments(script)].join(' ')
+  expect(line.length).toBeLessThan(32_767)
 })

@@ -147,6 +147,7 @@ test.each([
   ['the game changed its ports', { game_discovery_followup: {}, selected_ports_changed: true }, true],
   ['a probe to the player failed', probe({ layer: '单播 UDP' }), true],
   ['packets were sent in vain', probe({ data: { sent: 3 } }), true],
+  ['a probe of some kind failed', probe({ data: { kind: 'broadcast' } }), true],
   ['the machine’s own routes are wrong', probe({ layer: '路由', data: { sent: 3 } }), false],
   ['a check failed without a word', probe({ data: {} }), false],
   ['nothing was collected', undefined, false],

@@ -104,6 +104,16 @@ test('a room that changes ends the window at once; a sign-out writes nothing mor
   expect(spool.completeEvidence).not.toHaveBeenCalled()
 })
 
+test('a full spool is not asked again with every measurement', async () => {
+  const { spool, observe } = start()
+  spool.enqueueEvidence.mockResolvedValue(null)
+  for (let count = 0; count < 3; count++) await observe()
+  expect(spool.enqueueEvidence).toHaveBeenCalledOnce()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  await observe()
+  expect(spool.enqueueEvidence).toHaveBeenCalledTimes(2)
+})
+
 test('a helper that is gone is said to be', async () => {
   const { spool, helper, observe } = start()
   helper.mockRejectedValue(new Error('组网服务未运行'))

@@ -11,6 +11,8 @@ const AFTER_MS = 60_000
 /** The window's end, and time for the helper's last answer. */
 const READY_AFTER_MS = 75_000
 const SPACING_MS = 900_000
+/** A full spool stays full for a while, and measurements come every two seconds. */
+const REFUSED_MS = 60_000
 const HELPER_LIMIT_MS = 6000
 
 export type QualityWindowCapture = ReturnType<typeof createQualityWindowCapture>
@@ -90,8 +92,8 @@ export function createQualityWindowCapture({ spool, context, history, identity }
       history(roomId),
       READY_AFTER_MS,
     )
+    nextAt.set(owner.account, Date.now() + (entryId ? SPACING_MS : REFUSED_MS))
     if (!entryId) return
-    nextAt.set(owner.account, Date.now() + SPACING_MS)
     if (!isSameGeneration(owner)) {
       const end = { status: 'interrupted', reason: 'generation_changed_before_capture' }
       if (isSameSession(owner)) await spool.completeEvidence(entryId, end)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setMaxListeners } from 'node:events'
 import { setImmediate } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
@@ -40,6 +41,8 @@ let isUploading = false
 /** Ends the upload when its time is up or its account is no longer the signed-in one. */
 function guard({ session }: DiagnosticContext, owner: OnlineSession) {
   const ending = new AbortController()
+  // On Windows more than ten programs run at once and listen to it; Node.js would take that for a leak.
+  setMaxListeners(0, ending.signal)
   const end = (sentence: string) => ending.abort(new Error(sentence))
   function checkOwner() {
     const now = session()

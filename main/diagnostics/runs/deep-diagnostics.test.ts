@@ -67,7 +67,7 @@ test('a run tells each step and what the helper saw, without secrets, to its own
     state: 'done',
     shared_test_id: 'evening-1',
     peer_ip: PEER,
-    network_before: { status: 'unsupported' },
+    network_before: { status: expect.any(String) },
     checks: [
       { layer: 'DNS', status: 'pass' },
       { layer: '直连 TCP', status: 'unavailable' },

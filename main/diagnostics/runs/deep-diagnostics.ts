@@ -10,7 +10,7 @@ import type { HelperManager } from '../../helper'
 import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
 import type { Fields, RoomRecord } from '../context'
-import { windowsNetworkSnapshot } from '../evidence/windows-network'
+import { windowsNetworkSnapshot } from '../evidence/network/windows-network'
 import { redactObject } from '../redact'
 import { stepsToPlatform } from './reachability'
 

@@ -54,7 +54,8 @@ function surroundings() {
       if (now.isStuck) throw new Error('本机组网尚未停止')
     },
   }
-  async function fetch(url: string, { method = 'GET', body }: RequestInit) {
+  async function fetch(url: string, { method = 'GET', body, redirect }: RequestInit) {
+    if (redirect !== 'error') throw new Error('a redirect would take the token along')
     calls.push(`${method} ${new URL(url).pathname}`)
     if (url.endsWith('/healthz')) return new Response('', { status: now.healthz })
     if (method === 'DELETE') return new Response(null, { status: now.released })

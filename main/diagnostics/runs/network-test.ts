@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { NetworkTestReport, NetworkTestStageKey, OnlineSession } from '../../../bridge'
 import { refuse } from '../../ipc/registry'
+import { withinLimit } from '../../system/time-limit'
 import type { Fields } from '../context'
 import { uploadDiagnosticReport } from '../reports/upload'
 import { runIsolatedTest, type IsolatedTest, type TestSurroundings } from './isolated-test'
@@ -74,6 +75,16 @@ function publicReport({ report }: NetworkTest): NetworkTestReport {
   const { id, started_at, finished_at, state, outcome, stages, upload } = report
   return structuredClone({ id, started_at, finished_at, state, outcome, stages, upload })
 }
+
+/** Runs that may still hold a network. */
+const underWay = new Set<Promise<void>>()
+
+/**
+ * For the way out, on which every test ends by itself. A network that isn't given back before the online session ends
+ * stands for minutes, in which the account can't test again.
+ */
+export const settleNetworkTests = (limitMs: number): Promise<unknown> =>
+  withinLimit(limitMs, Promise.allSettled(underWay), undefined)
 
 const isExpired = ({ report }: NetworkTest) => Date.parse(report.started_at) < Date.now() - KEPT_MS
 const endState = ({ signal }: NetworkTest) => (signal.aborted ? 'cancelled' : 'done')
@@ -153,9 +164,12 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
     const watch = setInterval(() => {
       if (!isSignedIn(test) || occupied()) end(test)
     }, WATCH_MS)
+    const run = runIsolatedTest(test, deps)
+    underWay.add(run)
     try {
-      await runIsolatedTest(test, deps)
+      await run
     } finally {
+      underWay.delete(run)
       clearTimeout(limit)
       clearInterval(watch)
     }

@@ -61,9 +61,20 @@ test('a network test that answers after its dialog has closed is cancelled', asy
   await press('开始测试')
   dialog.unmount()
   answer(report('running'))
-  await flushPromises()
+  await vi.advanceTimersByTimeAsync(1000)
   expect(app.cancelNetworkTest).toHaveBeenCalledExactlyOnceWith('test')
-  expect(vi.getTimerCount()).toBe(0)
+  expect(app.readNetworkTest).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['running', 0],
+  ['stopping', 1],
+] as const)('a test that is %s lets its dialog close %i times', async (state, closed) => {
+  app.currentNetworkTest.mockResolvedValue(report(state))
+  const dialog = mount(NetworkTestDialog)
+  await flushPromises()
+  document.querySelector<HTMLElement>('[aria-label="关闭联网测试"]')!.click()
+  expect(dialog.emitted('close') ?? []).toHaveLength(closed)
 })
 
 test('a test shows its durations, and one that can’t be read any more says why and is given up', async () => {
@@ -100,8 +111,9 @@ test('a deep run fills in its number and ends with its dialog', async () => {
   document.querySelector('dialog form')!.dispatchEvent(new Event('submit'))
   expect(app.uploadDiagnostics).not.toHaveBeenCalled()
   dialog.unmount()
+  await vi.advanceTimersByTimeAsync(1000)
   expect(app.cancelDeepDiagnostics).toHaveBeenCalledExactlyOnceWith('run')
-  expect(vi.getTimerCount()).toBe(0)
+  expect(app.readDeepDiagnostics).not.toHaveBeenCalled()
 })
 
 test.each([

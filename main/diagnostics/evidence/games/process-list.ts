@@ -4,11 +4,15 @@ import { isText } from '../../../ipc/read'
 import { thisMachine, windowsTool, type Machine } from '../machine'
 
 const LIMITS = { timeout: 4000, maxBuffer: 8_388_608, encoding: 'latin1' } as const
+/** How many games at once are looked at more closely. */
+export const MOST_GAMES = 4
 
 export interface GameProcess {
   pid: number
   name: string
 }
+
+export const isPid = (pid: unknown): pid is number => Number.isSafeInteger(pid) && Number(pid) > 0
 
 export interface ProcessRow extends GameProcess {
   memKb: number | null

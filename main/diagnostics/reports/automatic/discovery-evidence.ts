@@ -8,10 +8,10 @@ const WATCHED_NOTHING = 'selected_room_ipv4_pair_and_their_discovery_udp'
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 
 /** A probe that was sent to the other player and failed. */
-function isFailedProbe({ status, layer, data, kind }: Fields): boolean {
+function isFailedProbe({ status, layer, data }: Fields): boolean {
   const name = isText(layer) ? layer : ''
   if (status !== 'fail' || OTHER_LAYERS.includes(name)) return false
-  return name.startsWith('单播') || (isRecord(data) && ('sent' in data || (kind ?? null) !== null))
+  return name.startsWith('单播') || (isRecord(data) && ('sent' in data || (data.kind ?? null) !== null))
 }
 
 const holdsFailedProbe = (value: unknown): boolean =>

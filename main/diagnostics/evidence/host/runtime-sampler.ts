@@ -1,23 +1,15 @@
 import { freemem } from 'node:os'
-import { systemClock, type Clock } from '../../overlay/clock'
-import type { Fields } from '../context'
-import { listInterfaces } from './environment'
-import { thisMachine, type Machine } from './machine'
-import { windowsNetworkSnapshot } from './windows-network'
+import { systemClock, type Clock } from '../../../overlay/clock'
+import type { Fields } from '../../context'
+import { thisMachine, type Machine } from '../machine'
+import { listInterfaces } from '../network/environment'
+import { windowsNetworkSnapshot } from '../network/windows-network'
 
 const TICK_MS = 10_000
 const TICKS_A_MINUTE = 6
 const PAUSE_MS = 60_000
 const MAX_PAUSE_MS = 300_000
-const MAX_FAILURES = 4
 const MOST_PROCESSES = 16
-
-interface Options {
-  /** Asking Windows costs a second of processor time, which only the network of a room is worth. */
-  isInRoom: () => boolean
-  clock?: Clock
-  machine?: Machine
-}
 
 const processFields = ({ pid, type, cpu, memory }: Electron.ProcessMetric) => ({
   pid,
@@ -31,7 +23,8 @@ const processFields = ({ pid, type, cpu, memory }: Electron.ProcessMetric) => ({
 export function startRuntimeSampler(
   sink: (sample: Fields) => void,
   metrics: () => Electron.ProcessMetric[],
-  { isInRoom, clock = systemClock, machine = thisMachine }: Options,
+  clock: Clock = systemClock,
+  machine: Machine = thisMachine,
 ): () => void {
   const stopped = new AbortController()
   let tickedAt = clock.now()
@@ -39,21 +32,17 @@ export function startRuntimeSampler(
   let sentInterfaces = ''
   let sentNetwork = ''
   let isAsking = false
-  let askedAtTick = -TICKS_A_MINUTE
   let failures = 0
   let notBefore = 0
 
   async function sampleNetwork() {
-    const isDue = ticks - askedAtTick >= TICKS_A_MINUTE && clock.now() >= notBefore
-    if (machine.platform !== 'win32' || !isInRoom() || isAsking || !isDue) return
+    if (machine.platform !== 'win32' || isAsking || clock.now() < notBefore) return
     isAsking = true
-    askedAtTick = ticks
     const state = await windowsNetworkSnapshot(stopped.signal, [], false, machine)
     isAsking = false
     if (stopped.signal.aborted) return
-    failures = state.status === 'present' ? 0 : Math.min(failures + 1, MAX_FAILURES)
-    const pause = failures > 0 ? Math.min(PAUSE_MS * 2 ** (failures - 1), MAX_PAUSE_MS) : 0
-    notBefore = clock.now() + pause
+    failures = state.status === 'present' ? 0 : failures + 1
+    if (failures > 0) notBefore = clock.now() + Math.min(PAUSE_MS * 2 ** (failures - 1), MAX_PAUSE_MS)
     // Times differ in every snapshot.
     const content = JSON.stringify({ ...state, captured_at: null, collection: null })
     if (content === sentNetwork) return
@@ -74,8 +63,10 @@ export function startRuntimeSampler(
     const delay = Math.max(0, Math.round(now - tickedAt - TICK_MS))
     tickedAt = now
     ticks += 1
-    void sampleNetwork()
-    if (ticks % TICKS_A_MINUTE === 0) sampleInterfaces()
+    if (ticks % TICKS_A_MINUTE === 0) {
+      void sampleNetwork()
+      sampleInterfaces()
+    }
     sink({
       event_loop_delay_ms: delay,
       free_memory: freemem(),

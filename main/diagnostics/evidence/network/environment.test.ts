@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { ProcessRunner } from '../../system/process-runner'
+import type { ProcessRunner } from '../../../system/process-runner'
 import { collectEnvironment } from './environment'
 
 const never = new AbortController().signal

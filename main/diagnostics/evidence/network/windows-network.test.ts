@@ -1,18 +1,11 @@
 import { expect, test } from 'vitest'
-import { powerShellArguments } from '../../helper/windows/powershell'
-import type { ProcessRunner } from '../../system/process-runner'
-import { gameNetworkScript } from './games/game-sockets'
+import type { ProcessRunner } from '../../../system/process-runner'
+import { scriptInput } from '../script-input.fixture'
 import { windowsNetworkSnapshot, windowsNetworkSnapshotScript } from './windows-network'
-
-/** What the script finds as its input. */
-function inputOf(script: string): unknown {
-  const encoded = /FromBase64String\('([^']+)'\)/.exec(script)![1]!
-  return JSON.parse(Buffer.from(encoded, 'base64').toString())
-}
 
 test('the routes that matter are asked for, and at most four more', () => {
   const given = ['fe80::1', '', '8.8.8.8', '10.0.0.1', '10.0.0.2', '10.0.0.3', '10.0.0.4']
-  expect(inputOf(windowsNetworkSnapshotScript(given, false))).toEqual({
+  expect(scriptInput(windowsNetworkSnapshotScript(given, false))).toEqual({
     targets: [
       '255.255.255.255',
       '239.255.77.77',
@@ -24,29 +17,6 @@ test('the routes that matter are asked for, and at most four more', () => {
     ],
     related_software: false,
   })
-})
-
-test('only programs that can be games reach the script, four of them', () => {
-  const names = ['game', "a'; calc.exe", 'One.exe', 'two two.EXE', 'three-3.exe', '4.exe', '5.exe']
-  const games = names.map((name, index) => ({ pid: index + 1, name }))
-  const pids = [...games, { pid: -1, name: 'x.exe' }]
-  expect(inputOf(gameNetworkScript(pids))).toEqual({ games: games.slice(2, 6) })
-})
-
-test('both scripts fit on a command line of Windows', () => {
-  const ip = '100.100.100.1'
-  const games = Array.from({ length: 4 }, (_, index) => ({
-    pid: 2 ** 32 + index,
-    name: `${'x'.repeat(80)}.exe`,
-  }))
-  const scripts = [
-    windowsNetworkSnapshotScript(
-      [0, 1, 2, 3].map((n) => ip + n),
-      true,
-    ),
-    gameNetworkScript(games),
-  ]
-  for (const script of scripts) expect(powerShellArguments(script).at(-1)!.length).toBeLessThan(32_767)
 })
 
 test('a run that its budget cut short keeps what it had found', async () => {

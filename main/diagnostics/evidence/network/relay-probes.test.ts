@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { startRelay, type Relay } from '../../../dev/platform/relay'
-import type { RelayEndpoint } from '../../overlay/relay-endpoints'
+import { startRelay, type Relay } from '../../../../dev/platform/relay'
+import type { RelayEndpoint } from '../../../overlay/relay-endpoints'
 import { probeRelayEndpoints } from './relay-probes'
 
 let relay: Relay

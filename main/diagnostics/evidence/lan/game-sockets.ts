@@ -1,15 +1,13 @@
+import { isPid, MOST_GAMES, type GameProcess } from '../games/process-list'
 import { thisMachine, type Machine } from '../machine'
 import { diagnosticScriptPreamble, runDiagnosticPowerShell, type ScriptResult } from '../powershell'
 import { gameSocketsScript } from './game-sockets.ps1'
-import type { GameProcess } from './process-list'
 
 const PHASES = ['udp_endpoints', 'tcp_endpoints', 'firewall', 'complete']
 const BUDGET_MS = 8000
-export const MOST_GAMES = 4
 
 export const isProgramName = (name: unknown): name is string =>
   typeof name === 'string' && /^[\w .-]{1,80}\.exe$/i.test(name)
-export const isPid = (pid: unknown): pid is number => Number.isSafeInteger(pid) && Number(pid) > 0
 
 export function gameNetworkScript(games: GameProcess[]): string {
   const selected = games.filter(({ pid, name }) => isPid(pid) && isProgramName(name)).slice(0, MOST_GAMES)

@@ -1,8 +1,8 @@
-import type { HelperService } from '../../helper'
-import { isRecord } from '../../ipc/read'
-import { componentPath } from '../../overlay/backends/components'
-import type { Fields } from '../context'
-import { MAX_EVIDENCE_BYTES, readEvidence, type EvidenceMachine } from './encoded-powershell'
+import type { HelperService } from '../../../helper'
+import { isRecord } from '../../../ipc/read'
+import { componentPath } from '../../../overlay/backends/components'
+import type { Fields } from '../../context'
+import { MAX_EVIDENCE_BYTES, readEvidence, type EvidenceMachine } from '../encoded-powershell'
 
 const LIMIT_MS = 11_000
 const MOST_ENTRIES = 64

@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest'
-import { powerShellArguments } from '../../helper/windows/powershell'
-import { runProcess } from '../../system/process-runner'
-import { windowsAdapterScript } from './adapters'
-import { runEncodedPowerShell } from './encoded-powershell'
-import { compareProcesses, parseProcessList, systemProcessSnapshot, windowsProcessScript } from './processes'
+import { runProcess } from '../../../system/process-runner'
+import { runEncodedPowerShell } from '../encoded-powershell'
+import { compareProcesses, parseProcessList, systemProcessSnapshot } from './processes'
 
 const never = new AbortController().signal
 
@@ -52,10 +50,6 @@ test.runIf(process.platform !== 'win32')('this machine has busy processes', asyn
     run: async () => ({ error: { message: '', code: 'ENOENT' }, stdout: '', stderr: '' }),
   }
   expect(await systemProcessSnapshot(never, missing)).toMatchObject({ status: 'unavailable' })
-})
-
-test.each([windowsProcessScript, windowsAdapterScript])('a script fits on a command line', (script) => {
-  expect(powerShellArguments(script).at(-1)!.length).toBeLessThan(32_767)
 })
 
 test.each([

@@ -1,5 +1,5 @@
-import type { RendererDiagnosticEvent } from '../../../bridge'
-import { isRecord, isText } from '../../ipc/read'
+import type { RendererDiagnosticEvent } from '../../../../bridge'
+import { isRecord, isText } from '../../../ipc/read'
 
 const WINDOW_MS = 1000
 const MAX_IN_WINDOW = 20

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { OverlayTrace } from '../../../bridge'
+import type { OverlayTrace } from '../../../../bridge'
 import { createGameProcessWatcher } from './game-watcher'
 
 beforeEach(() => void vi.useFakeTimers())

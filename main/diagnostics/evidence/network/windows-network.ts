@@ -1,6 +1,6 @@
 import { isIPv4 } from 'node:net'
-import { thisMachine, type Machine } from './machine'
-import { diagnosticScriptPreamble, runDiagnosticPowerShell, type ScriptResult } from './powershell'
+import { thisMachine, type Machine } from '../machine'
+import { diagnosticScriptPreamble, runDiagnosticPowerShell, type ScriptResult } from '../powershell'
 import { windowsNetworkScript } from './windows-network.ps1'
 
 const PHASES = ['adapters', 'routes', 'selected_routes', 'firewall', 'related_software', 'complete']

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { isIPv4 } from 'node:net'
-import type { OnlineSession, OverlayState } from '../../../bridge'
-import { systemClock, type Clock } from '../../overlay/clock'
-import type { Fields, RoomRecord } from '../context'
-import { MOST_GAMES } from './games/game-sockets'
-import { trimLanEvidence, type ObservationTarget } from './games/lan-observation'
-import type { GameProcess } from './games/process-list'
+import type { OnlineSession, OverlayState } from '../../../../bridge'
+import { systemClock, type Clock } from '../../../overlay/clock'
+import type { Fields, RoomRecord } from '../../context'
+import { MOST_GAMES, type GameProcess } from '../games/process-list'
+import { trimLanEvidence, type ObservationTarget } from './lan-observation'
 
 const PAUSE_MS = 900_000
 const LIMIT_MS = 60_000

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { runMacTool } from '../../helper/evidence/mac-tool'
-import type { Fields } from '../context'
-import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from './encoded-powershell'
+import { runMacTool } from '../../../helper/evidence/mac-tool'
+import type { Fields } from '../../context'
+import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from '../encoded-powershell'
 import { processesScript } from './processes.ps1'
 
 const SCRIPT_LIMIT_MS = 6000

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import path from 'node:path'
-import { isText } from '../../ipc/read'
+import { isText } from '../../../ipc/read'
 
 const MAX_RECORDS = 10_000
 const MAX_ENTRIES = 32

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { constants } from 'node:fs'
 import { open, type FileHandle } from 'node:fs/promises'
-import { errorCodeOf } from '../../system/error-code'
+import { errorCodeOf } from '../../../system/error-code'
 
 const MAX_BYTES = 536_870_912
 const CHUNK_BYTES = 262_144

@@ -1,12 +1,12 @@
 import type { HelperManager } from '../../../helper'
 import { isRecord, isText } from '../../../ipc/read'
 import type { Fields } from '../../context'
+import { isPid, type GameProcess } from '../games/process-list'
 import { thisMachine, type Machine } from '../machine'
-import { windowsNetworkSnapshot } from '../windows-network'
+import { windowsNetworkSnapshot } from '../network/windows-network'
 import { correlateCaptureFlows } from './capture-flows'
 import { gameRows, gameUdpCoverage, selectGameUdpPorts } from './game-ports'
-import { gameSocketSnapshot, isPid } from './game-sockets'
-import type { GameProcess } from './process-list'
+import { gameSocketSnapshot } from './game-sockets'
 
 const MAX_EVIDENCE = 196_608
 const FOLLOW_UP_MS = 18_000

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { initialOverlayState, type OverlayPeer, type OverlayState } from '../../../bridge'
+import { initialOverlayState, type OverlayPeer, type OverlayState } from '../../../../bridge'
 import { createLanDiscoveryObserver } from './lan-observer'
 
 beforeEach(() => void vi.useFakeTimers())

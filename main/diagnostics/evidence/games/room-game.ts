@@ -1,6 +1,6 @@
 import type { CatalogGame } from '@vostrala/api/records/catalog'
-import type { OnlineSession, OverlayState } from '../../../bridge'
-import { isRecord } from '../../ipc/read'
+import type { OnlineSession, OverlayState } from '../../../../bridge'
+import { isRecord } from '../../../ipc/read'
 
 const LOOKUP_PAUSE_MS = 60_000
 const LOOKUP_LIMIT_MS = 3_000

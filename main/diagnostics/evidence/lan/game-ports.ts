@@ -1,6 +1,6 @@
 import { isRecord } from '../../../ipc/read'
 import type { Fields } from '../../context'
-import { MOST_GAMES } from './game-sockets'
+import { MOST_GAMES } from '../games/process-list'
 
 const MOST_PORTS = 1024
 const MOST_LISTED_ENDPOINTS = 16

@@ -1,6 +1,6 @@
-import type { Fields } from '../context'
+import type { Fields } from '../../context'
+import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from '../encoded-powershell'
 import { adaptersScript } from './adapters.ps1'
-import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from './encoded-powershell'
 
 const LIMIT_MS = 8000
 

@@ -1,6 +1,6 @@
 import path from 'node:path'
-import { componentPath } from '../../overlay/backends/components'
-import type { DiagnosticContext } from '../context'
+import { componentPath } from '../../../overlay/backends/components'
+import type { DiagnosticContext } from '../../context'
 import { hashArtifact, type ComponentArtifact } from './artifacts'
 
 const PROGRAMS = ['vostrala-helper', 'vostrala-netcore', 'vostrala-netcli'] as const

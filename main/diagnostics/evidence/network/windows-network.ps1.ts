@@ -190,7 +190,7 @@ function Get-ServiceRow($Service) {
   [ordered]@{
     service = $Service.Name
     state = [string]$Service.State
-    executable = $(if ($Program) { ($Program -split '[\\/]')[-1] })
+    executable = $(if ($Program) { ($Program -split '[\\/]')[-1] } else { $null })
     product = $Version.ProductName
     version = $Version.ProductVersion
     company = $Version.CompanyName

@@ -1,17 +1,16 @@
 import { EventEmitter } from 'node:events'
 import { freemem } from 'node:os'
-import type { OverlayTrace } from '../../../bridge'
-import { isRecord, isText } from '../../ipc/read'
-import { systemClock, type Clock } from '../../overlay/clock'
-import type { Fields } from '../context'
-import { createOperationQueue } from '../records/operation-queue'
-import type { GameCrashRecord } from './games/crash-lookup'
-import { isPid, MOST_GAMES } from './games/game-sockets'
-import type { GameProcess, ProcessRow } from './games/process-list'
-import { createWatchState, queryFailure, type GameWatchState } from './games/watch-state'
-import type { CrashSearch } from './games/windows-crash-events'
+import type { OverlayTrace } from '../../../../bridge'
+import { isRecord, isText } from '../../../ipc/read'
+import { systemClock, type Clock } from '../../../overlay/clock'
+import type { Fields } from '../../context'
+import { createOperationQueue } from '../../records/operation-queue'
+import type { GameCrashRecord } from './crash-lookup'
+import { isPid, MOST_GAMES, type GameProcess, type ProcessRow } from './process-list'
+import { createWatchState, queryFailure, type GameWatchState } from './watch-state'
+import type { CrashSearch } from './windows-crash-events'
 
-export type { GameWatchState } from './games/watch-state'
+export type { GameWatchState } from './watch-state'
 
 interface TrackedProcess extends GameProcess {
   game: string

@@ -1,8 +1,8 @@
 import { getServers } from 'node:dns'
 import { networkInterfaces } from 'node:os'
-import { withinLimit } from '../../system/time-limit'
-import type { Fields } from '../context'
-import { thisMachine, windowsTool, type Machine } from './machine'
+import { withinLimit } from '../../../system/time-limit'
+import type { Fields } from '../../context'
+import { thisMachine, windowsTool, type Machine } from '../machine'
 import { windowsNetworkSnapshot } from './windows-network'
 
 const QUERY_MS = 2000

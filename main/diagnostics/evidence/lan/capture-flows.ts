@@ -1,8 +1,9 @@
 import { isIPv4 } from 'node:net'
 import { isRecord, isText } from '../../../ipc/read'
 import type { Fields } from '../../context'
+import { isPid } from '../games/process-list'
 import { gameRows, isPort, selectGameUdpPorts } from './game-ports'
-import { isPid, isProgramName } from './game-sockets'
+import { isProgramName } from './game-sockets'
 
 const PHASES = ['before', 'after'] as const
 const MAX_DISTANCE_MS = 10_000

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { ProcessRunner } from '../../system/process-runner'
-import type { Fields } from '../context'
+import type { ProcessRunner } from '../../../system/process-runner'
+import type { Fields } from '../../context'
 import { startRuntimeSampler } from './runtime-sampler'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -15,7 +15,7 @@ const metric = {
 
 /** Windows, whose network has `adapters`; null when it can't be read. */
 function start(platform: NodeJS.Platform = 'win32') {
-  const windows = { adapters: 1 as number | null, isInRoom: true, askedAt: [] as number[] }
+  const windows = { adapters: 1 as number | null, askedAt: [] as number[] }
   const begun = performance.now()
   const run: ProcessRunner = async (_file, _args, { signal }) => {
     windows.askedAt.push((performance.now() - begun) / 1000)
@@ -35,7 +35,8 @@ function start(platform: NodeJS.Platform = 'win32') {
   const stop = startRuntimeSampler(
     (sample) => samples.push(sample),
     () => Array(20).fill(metric),
-    { isInRoom: () => windows.isInRoom, machine: { platform, env: {}, run } },
+    undefined,
+    { platform, env: {}, run },
   )
   return { windows, samples, stop }
 }
@@ -66,25 +67,16 @@ test('a line every ten seconds, and the network once a minute when it has change
 test('a Windows that does not answer is asked less and less', async () => {
   const { windows } = start()
   windows.adapters = null
-  await seconds(1500)
-  const pauses = windows.askedAt.slice(1).map((at, index) => at - windows.askedAt[index]!)
-  expect(pauses).toEqual([70, 130, 250, 310, 310, 310])
+  await seconds(1330)
+  expect(windows.askedAt).toEqual([0, 120, 300, 600, 960, 1320])
   windows.adapters = 1
-  await seconds(400)
-  expect(windows.askedAt.at(-1)! - windows.askedAt.at(-2)!).toBe(60)
+  await seconds(420)
+  expect(windows.askedAt.slice(-2)).toEqual([1680, 1740])
 })
 
-test('no program runs outside a room or on another system', async () => {
-  const { windows, samples } = start()
-  await seconds(5)
-  windows.isInRoom = false
-  await seconds(600)
-  expect(windows.askedAt).toEqual([0])
-  expect(samples.length).toBeGreaterThan(59)
-  windows.isInRoom = true
-  await seconds(10)
-  expect(windows.askedAt).toHaveLength(2)
-  const mac = start('darwin')
-  await seconds(120)
-  expect(mac.windows.askedAt).toEqual([])
+test('a Mac is asked for nothing that only Windows has', async () => {
+  const { windows, samples } = start('darwin')
+  await seconds(60)
+  expect(windows.askedAt).toEqual([])
+  expect(samples).toHaveLength(7)
 })

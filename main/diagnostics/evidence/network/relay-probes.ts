@@ -2,9 +2,9 @@ import { createSocket, type Socket } from 'node:dgram'
 import { lookup } from 'node:dns/promises'
 import { once } from 'node:events'
 import { connect, isIP, isIPv6, type AddressInfo } from 'node:net'
-import type { RelayEndpoint } from '../../overlay/relay-endpoints'
-import { errorCodeOf } from '../../system/error-code'
-import { untilAborted } from '../../system/until-aborted'
+import type { RelayEndpoint } from '../../../overlay/relay-endpoints'
+import { errorCodeOf } from '../../../system/error-code'
+import { untilAborted } from '../../../system/until-aborted'
 
 const MOST_ENDPOINTS = 4
 const CONNECT_LIMIT_MS = 4000
