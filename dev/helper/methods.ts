@@ -131,7 +131,8 @@ export function createMethods({ build, core, repairCommands, script }: Deps): Re
       })
       return { targets: answers }
     },
-    GameCrashCollect: ({ pid }) => ({ status: 'present', pid, records: [] }),
+    // `present` would tell of a crash, and every game that is closed would be reported.
+    GameCrashCollect: ({ pid }) => ({ status: 'not_found', pid, records: [] }),
 
     ...repairCommands,
   }

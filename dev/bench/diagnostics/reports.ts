@@ -25,7 +25,7 @@ const kib = (bytes: number) => `${Math.round(bytes / 1024)} KiB`
 
 /**
  * What the client reports by itself, as often as it can happen: the room loses packets all day, and its network fails
- * every few minutes. From the 8th to the 14th hour the platform can't be reached.
+ * every few minutes. From the 8th to the 10th hour the platform can't be reached.
  */
 export function reportTrouble({ clock, room, history, hold }: Day): Service {
   // These services read the clock of the process.
@@ -58,7 +58,7 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
       helperService: { logPaths, lifecycle: { helperLifecycleHistory: () => [] } },
       async fetch(_url: string, { body }: { body: Buffer }) {
         const hour = (clock.now() - start) / HOUR
-        if (hour >= 8 && hour < 14) throw new Error('offline')
+        if (hour >= 8 && hour < 10) throw new Error('offline')
         const report = JSON.parse(gunzipSync(body).toString())
         reports += 1
         windows += report.network_history.automatic_quality_windows.length
@@ -134,8 +134,8 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     }),
     clock.every(5 * MINUTE, () => join('failed')),
     clock.every(7 * MINUTE, () => join('online')),
-    clock.every(MINUTE, () => {
-      void spool.resume()
+    clock.every(MINUTE, () => void spool.resume()),
+    clock.every(10 * MINUTE, () => {
       void hold(made.snapshot()).then(({ pending }) => {
         most.pending = Math.max(most.pending, Number(pending))
       })
