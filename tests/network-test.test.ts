@@ -14,6 +14,12 @@ const dialog = (name: string) => page.getByRole('dialog', { name, exact: true })
 const go = (hash: string) => page.evaluate((wanted) => void (location.hash = wanted), hash)
 const reports = () => client.platform.controls.diagnosticReports as Record<string, any>[]
 
+/** What the platform said to each test network that was given back. */
+const releases = () =>
+  client.platform.controls.requests.flatMap(({ method, path, status }) =>
+    method === 'DELETE' && path.startsWith('/me/network-tests/') ? [status] : [],
+  )
+
 /** How each stage ended, in order. */
 const stages = () => dialog('联网测试').locator('.stage > .status').allInnerTexts()
 
@@ -42,6 +48,11 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
   const { next } = client.platform.controls
   const { script } = client.helper!
   const uploaded = () => dialog('联网测试').getByText('检测结果已上传').waitFor()
+  /** The result before stays in sight until the new test has begun. */
+  async function testAgain() {
+    await button('重新检测').click()
+    await dialog('联网测试').getByText('正在检测连接').waitFor()
+  }
   next.hang('POST /me/diagnostic-reports')
   await button('开始检测').click()
   await button('开始测试').click()
@@ -56,7 +67,7 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
   expect(await stages()).toEqual(Array(6).fill('正常'))
 
   script.fail('StartOverlay', { error: 'address already in use' }, Infinity)
-  await button('重新检测').click()
+  await testAgain()
   await uploaded()
   expect(await stages()).toEqual(['正常', '正常', '正常', '异常', '跳过', '正常'])
   await dialog('联网测试').getByText('请退出其他虚拟网络').waitFor()
@@ -64,7 +75,7 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
 
   script.recover('StartOverlay')
   script.fail('DeepRead', 'hang')
-  await button('重新检测').click()
+  await testAgain()
   await dialog('联网测试').locator('.running').getByText('双向收发').waitFor()
   await button('停止检测').click()
   await uploaded()
@@ -76,10 +87,7 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
     'issues',
     'incomplete',
   ])
-  const released = client.platform.controls.requests.filter(({ method, path }) => {
-    return method === 'DELETE' && path.startsWith('/me/network-tests/')
-  })
-  expect(released.map(({ status }) => status)).toEqual([204, 204, 204])
+  expect(releases()).toEqual([204, 204, 204])
 })
 
 test('a test ends with its page, and no room is entered before it has cleaned up', async () => {
@@ -116,6 +124,8 @@ test('a deep run and what the user tells go with the report, which says what it 
   await form.getByText('正在诊断，可继续使用房间').waitFor()
   await form.getByText('测试对端 正常').waitFor()
   const sharedTestId = await form.getByLabel('双端测试编号').inputValue()
+  const cores = client.helper!.script.calls.filter(({ method }) => /^St(art|op)Overlay/.test(method))
+  expect(cores, 'the room’s network stands throughout').toHaveLength(1)
 
   await form.getByLabel('问题说明').fill('搜不到房间')
   await form.getByText('补充游戏与复现信息').click()
@@ -151,7 +161,7 @@ test('a deep run and what the user tells go with the report, which says what it 
   await form.getByText(report!.report_id).waitFor()
 })
 
-test('what an account has started ends with it and is never seen by the next', async () => {
+test('a test ends with its account, which the next one never sees, and with the client', async () => {
   const { controls, accounts } = client.platform
   await button('开始检测').click()
   await button('开始测试').click()
@@ -166,4 +176,10 @@ test('what an account has started ends with it and is never seen by the next', a
   await button('开始检测').click()
   await dialog('联网测试').getByText('等待开始测试').waitFor()
   expect(reports()).toEqual([])
+
+  // A client that quits gives the network back while it is still online: afterwards nobody may.
+  await button('开始测试').click()
+  await dialog('联网测试').locator('.running').getByText('远端连接').waitFor()
+  await client.quit()
+  expect([client.helper!.script.isCoreRunning(), releases().at(-1)]).toEqual([false, 204])
 })

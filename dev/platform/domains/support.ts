@@ -66,9 +66,10 @@ export function createSupport(world: World, api: Routes) {
     write(ticket, { sender_kind: 'agent', body })
   }
 
-  function solve(ticket: SupportTicket) {
-    ticket.status = 'solved'
-    write(ticket, { sender_kind: 'system', body: '', payload: { kind: 'solved' } })
+  function end(ticket: SupportTicket, status: 'solved' | 'closed') {
+    ticket.status = status
+    const kind = status === 'closed' ? 'auto_closed' : 'solved'
+    write(ticket, { sender_kind: 'system', body: '', payload: { kind } })
     tell(ticket, 'push.ticket.status')
   }
 
@@ -80,7 +81,7 @@ export function createSupport(world: World, api: Routes) {
       if (!answered)
         return answer(ticket, firstAnswers[ticket.category] ?? '你好，已经记下了，谢谢你告诉我们。')
       answer(ticket, '已经处理好了，请再试一次。这条先标记为已解决，还有问题的话直接在这里回复。')
-      solve(ticket)
+      end(ticket, 'solved')
     })
   }
 
@@ -177,7 +178,9 @@ export function createSupport(world: World, api: Routes) {
     /** The support staff writes. */
     reply: (ticketId: number, body: string) => answer(ticketOf(ticketId), body),
     /** The support staff takes the matter for solved. */
-    solve: (ticketId: number) => solve(ticketOf(ticketId)),
+    solve: (ticketId: number) => end(ticketOf(ticketId), 'solved'),
+    /** Nobody has written for some days. */
+    close: (ticketId: number) => end(ticketOf(ticketId), 'closed'),
   }
 }
 

@@ -2,7 +2,7 @@ import type { SupportCategory } from '@vostrala/api/records/support'
 import { computed, getCurrentScope, reactive, ref, type ShallowRef } from 'vue'
 import type { AppInfo } from '../../../bridge'
 import { api } from '../../core/api'
-import { useResource } from '../../core/data'
+import { onAccountReset, useResource } from '../../core/data'
 import { inTime } from '../../core/request'
 import { useWorkspace } from '../../core/workspace'
 import type { Operations } from '../help/operations'
@@ -15,7 +15,12 @@ const empty = () => ({
   urgent: false,
   tags: [] as string[],
   withDiagnostics: false,
+  submitting: false,
 })
+/** Outlives the page: an invitation, a link or a room that opens may lead away from a half-written ticket. */
+const draft = ref(empty())
+onAccountReset(() => (draft.value = empty()))
+
 const needsDiagnostics = (category = '') => category === 'login' || category === 'network'
 
 /** A new ticket. */
@@ -29,64 +34,63 @@ export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets
     (): SupportCategory[] => [],
   )
 
-  const fields = reactive(empty())
-  const submitting = ref(false)
   /** The first one until the user chooses. */
   const category = computed(
-    () => categories.data.value.find(({ code }) => code === fields.category) ?? categories.data.value[0],
+    () => categories.data.value.find(({ code }) => code === draft.value.category) ?? categories.data.value[0],
   )
   const offersDiagnostics = computed(() => info.value !== null && needsDiagnostics(category.value?.code))
-  const complete = computed(() => Boolean(fields.subject.trim() && fields.body.trim()))
+  const complete = computed(() => Boolean(draft.value.subject.trim() && draft.value.body.trim()))
 
   function chooseCategory(code: string) {
     if (code === category.value?.code) return
-    fields.category = code
-    fields.tags = []
-    if (!needsDiagnostics(code)) fields.withDiagnostics = false
+    draft.value.category = code
+    draft.value.tags = []
+    if (!needsDiagnostics(code)) draft.value.withDiagnostics = false
   }
 
   function toggleTag(tag: string) {
-    fields.tags = fields.tags.includes(tag)
-      ? fields.tags.filter((other) => other !== tag)
-      : [...fields.tags, tag]
+    const { tags } = draft.value
+    draft.value.tags = tags.includes(tag) ? tags.filter((other) => other !== tag) : [...tags, tag]
   }
 
   function diagnostics() {
-    if (!info.value || !fields.withDiagnostics) return
+    if (!info.value || !draft.value.withDiagnostics) return
     const { version, platform, arch, overlayBackends } = info.value
     return { app_version: version, platform, arch, overlay_backends: overlayBackends }
   }
 
   async function submit() {
-    if (submitting.value || !complete.value) return
-    submitting.value = true
+    const sent = draft.value
+    if (sent.submitting || !complete.value) return
+    sent.submitting = true
     await attempt(async () => {
       const { id } = await inTime(
         api.playerCreateTicket({
           category: category.value?.code ?? '',
-          subject: fields.subject.trim(),
-          body: fields.body.trim(),
-          urgent: fields.urgent,
-          tags: fields.tags,
+          subject: sent.subject.trim(),
+          body: sent.body.trim(),
+          urgent: sent.urgent,
+          tags: sent.tags,
           diagnostics: diagnostics(),
         }),
       )
-      Object.assign(fields, empty())
+      // Another account has a draft of its own.
+      if (draft.value !== sent) return
+      draft.value = empty()
+      void tickets.reload(false)
       // Whoever has left the page meanwhile isn't led anywhere.
       if (!scope?.active) return
-      void tickets.reload(false)
       workspace.supportTab = 'mine'
       // An older ticket must not stand there while the new one loads.
       workspace.supportTicket = 0
       void tickets.open(id)
     })
-    submitting.value = false
+    sent.submitting = false
   }
 
   return reactive({
     categories: reactive(categories),
-    fields,
-    submitting,
+    draft,
     category,
     offersDiagnostics,
     complete,

@@ -1,15 +1,22 @@
 import type { SupportTicket } from '@vostrala/api/records/support'
 import { computed, reactive, ref, shallowRef } from 'vue'
 import { api } from '../../core/api'
+import { onAccountReset } from '../../core/data'
 import { inTime } from '../../core/request'
 import type { Operations } from '../help/operations'
 import type { Tickets } from './tickets'
 
+const empty = () => ({
+  sending: false,
+  /** By ticket: what was meant for one must not go to another. */
+  drafts: {} as Record<number, string>,
+})
+/** Outlives the page, as a new ticket's draft does. */
+const typed = ref(empty())
+onAccountReset(() => (typed.value = empty()))
+
 /** What the user says to the open ticket: further messages, and how well it was handled. */
 export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
-  const busy = ref(false)
-  /** By ticket: what was meant for one must not go to another. */
-  const drafts = reactive<Record<number, string>>({})
   const rating = reactive({ score: 5, solved: true, reason: '' })
   const thanks = shallowRef({ ticketId: 0, text: '' })
   /** The copy of the ticket for which the user didn't want to rate; the next one asks again. */
@@ -26,32 +33,33 @@ export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
 
   async function send(work: (ticketId: number) => Promise<unknown>) {
     const id = tickets.ticket.data?.id
-    if (!id || busy.value) return
-    busy.value = true
+    const current = typed.value
+    if (!id || current.sending) return
+    current.sending = true
     await attempt(async () => {
       await inTime(work(id))
       // A reload that stalls is no failure of what was sent.
       await inTime(tickets.reload()).catch(() => {})
     })
-    busy.value = false
+    current.sending = false
   }
 
   return reactive({
-    busy,
-    drafts,
+    typed,
     rating,
     thanksText,
     asksForRating,
     skipRating: () => (skipped.value = tickets.ticket.data),
 
     async reply() {
+      const { drafts } = typed.value
       const draft = drafts[tickets.ticket.data?.id ?? 0] ?? ''
       const body = draft.trim()
       if (!body) return
       await send(async (id) => {
         await api.playerReplyTicket(id, { body })
-        // Who has gone on typing keeps it.
-        if (drafts[id] === draft) drafts[id] = ''
+        // Who has gone on typing keeps what is new.
+        if (drafts[id]?.startsWith(draft)) drafts[id] = drafts[id].slice(draft.length)
       })
     },
 
