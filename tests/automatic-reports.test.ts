@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { appendFile, readFile, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import type { Page } from 'playwright-core'
 import { test, vi } from 'vitest'
@@ -31,23 +31,20 @@ test.concurrent('a failed join is reported, though the platform was down and the
   expect,
   onTestFinished,
 }) => {
-  const client = await startClient({ withHelper: true })
+  const client = await startClient({ platform: 'win32', withHelper: true })
   onTestFinished(() => client.stop())
   const { controls } = client.platform
+  const { script, env } = client.helper!
   const page = await client.signIn()
-  const lease = {
-    provider: 'zivevu',
-    epoch: 1,
-    config: { network_name: 'a-room', network_secret: 'the-secret-of-a-room' },
-    transport: { ladder: [{ name: 'direct', peers: ['udp://127.0.0.1:9'], timeout_ms: 1000 }] },
-    requirements: {},
-    expires_at: new Date(Date.now() + 600_000).toISOString(),
-  }
-  controls.next.garble('POST /rooms/{id}/net/lease', { body: JSON.stringify(lease) }, Infinity)
-  client.helper!.script.deadRungs.add('direct')
+  const token = await page.evaluate(
+    async () => (await (window as unknown as { vostrala: MainWindowBridge }).vostrala.prefs.get()).token!,
+  )
   const roomId = await enterRoom(client, page)
-  await expect.poll(() => client.helper!.script.isCoreRunning(), patience).toBe(true)
-  client.helper!.script.crashCore(['joins with the-secret-of-a-room'])
+  await expect.poll(script.isCoreRunning, patience).toBe(true)
+  const start = script.calls.findLast(({ method }) => method === 'StartOverlay')
+  const secret = /"network_secret":"(\w+)"/.exec(JSON.stringify(start))![1]!
+  await appendFile(env.VSL_DEV_HELPER_LOG_PATH!, `joins ${secret} for ${token}\n`)
+  script.crashCore([`joins with ${secret}`])
   controls.down()
   await expect.poll(async () => (await readSpool(client)).batch?.attempts, patience).toBe(0)
 
@@ -60,20 +57,27 @@ test.concurrent('a failed join is reported, though the platform was down and the
       {
         description: '自动诊断：组网失败',
         network_history: {
-          automatic_failure: { roomId, outcome: 'failed' },
+          automatic_failure: {
+            roomId,
+            outcome: 'failed',
+            coreTail: expect.arrayContaining(['joins with [REDACTED]']),
+          },
           incident_history: { status: 'present' },
         },
       },
     ])
-  expect(JSON.stringify(controls.diagnosticReports)).not.toContain('the-secret-of-a-room')
-  await expect.poll(() => readSpool(client)).toMatchObject({ entries: [], last_status: 200 })
+  const told = JSON.stringify(controls.diagnosticReports)
+  expect(told).toContain('joins [REDACTED] for [REDACTED]')
+  for (const planted of [secret, token]) expect(told).not.toContain(planted)
+  // The client is back in the room by now, which may already have given the next entry.
+  await expect.poll(async () => (await readSpool(client)).batch).toBeUndefined()
 })
 
 test.concurrent('a bad minute in a room is captured whole and reported once', async ({
   expect,
   onTestFinished,
 }) => {
-  const client = await startClient({ withHelper: true })
+  const client = await startClient({ platform: 'win32', withHelper: true })
   onTestFinished(() => client.stop())
   const page = await client.signIn()
   client.helper!.script.isQualityBad = true
@@ -109,7 +113,7 @@ test.concurrent('a low rating is reported for the account that gave it, and a sp
   expect,
   onTestFinished,
 }) => {
-  const client = await startClient()
+  const client = await startClient({ platform: 'win32' })
   onTestFinished(() => client.stop())
   const { accounts, controls } = client.platform
   const [first, second] = [accounts[0]!, accounts[1]!]
@@ -136,6 +140,8 @@ test.concurrent('a low rating is reported for the account that gave it, and a sp
   expect(network_history.automatic_ratings).toMatchObject([{ rating: { ratingId: 5 } }])
   expect((await readSpool(client)).batch).toEqual(batch)
 
+  // Or the answer would still be written over the spoilt file.
+  await expect.poll(async () => (await readSpool(client, second)).last_status).toBe(200)
   await writeFile(spoolFile(client, second), '{"schema_version":1')
   await rate(page, 6)
   await page.evaluate(() =>

@@ -1,16 +1,16 @@
-import { isRecord } from '../ipc/read'
+import { isRecord, isText } from '../ipc/read'
 
 const REDACTED = '[REDACTED]'
 /** Anything shorter would also be found in harmless text. */
 const MIN_SECRET_LENGTH = 6
 
 const SECRET_KEY =
-  /^(argv|env|environment|network[_-]secret|password|secret|cookie|authorization|api[_-]?key|.*token)$/is
+  /^(argv|env|environment|network[_-]?secret|password|passwd|secret|cookie|authorization|api[_-]?key|.*token)$/is
 
 const BEARER = /\bBearer\s+[\w.~+/-]+=*/gi
 
 const WORDS = [
-  'network[_-]secret',
+  'network[_-]?secret',
   'access[_-]?token',
   'refresh[_-]?token',
   'token',
@@ -22,9 +22,10 @@ const WORDS = [
   'api[_-]?key',
   'signature',
 ].join('|')
+/** One of a header's cookies. */
+const COOKIE = String.raw`[^\s;,"'=]+=(?:"[^"\r\n]*"|[^\s;,"']*)`
 const VALUES = [
-  // All of a header's cookies, not only the first.
-  String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)[^\s;,"']+(?:;\s*[^\s;,"']+)+`,
+  String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)${COOKIE}(?:;\s*(?:${COOKIE}|[^\s;,"']+))+`,
   // Or a second pass over the same text would leave a bracket more each time.
   String.raw`\[REDACTED\]`,
   // In JSON that was itself written as text into a log line.
@@ -33,13 +34,21 @@ const VALUES = [
   String.raw`'[^'\r\n]*'`,
   String.raw`[^\s,}\]&)]+`,
 ].join('|')
+/** In a printed list of arguments a comma stands before the value. */
+const COMMA = String.raw`(?<=--?[\w-]+\\*["'])\s*,\s*`
 // The look ahead keeps a long run of blanks from being tried at each of its characters.
 const PAIRS = new RegExp(
-  String.raw`(\b(?:${WORDS})\b\\*["']?(?:\s*[:=]\s*|\s+)(?:Some\()?)(?:(?:Basic|Bearer)\s+)?(?=\S)(?:${VALUES})`,
+  String.raw`(\b(?:${WORDS})\b\\*["']?(?:\s*[:=]\s*|\s+|${COMMA})(?:Some\()?)(?:(?:Basic|Bearer)\s+)?(?=\S)(?:${VALUES})`,
   'gi',
 )
 
-const ADDRESS_CREDENTIALS = /(https?:\/\/)[^\s/:@]+:[^\s/@]+@/gi
+/** An argument whose value is the next one. */
+const FLAG = new RegExp(`^--?(?:${WORDS})$`, 'i')
+
+/** Of any scheme: proxies and relays have addresses too. */
+const ADDRESS_CREDENTIALS = /(:\/\/)[^\s/@"]+@/g
+
+const isFlag = (value: unknown) => isText(value) && FLAG.test(value)
 
 /** For every text that leaves the machine. `secrets` are the known ones; others are found by the words around them. */
 export function redactText(text: string, secrets: readonly string[]): string {
@@ -57,8 +66,9 @@ export function redactText(text: string, secrets: readonly string[]): string {
 /** The same for a whole record. What stands under a telling key goes as a whole, whatever it is. */
 export function redactObject<Value>(value: Value, secrets: readonly string[]): Value
 export function redactObject(value: unknown, secrets: readonly string[]): unknown {
-  if (typeof value === 'string') return redactText(value, secrets)
-  if (Array.isArray(value)) return value.map((item) => redactObject(item, secrets))
+  if (isText(value)) return redactText(value, secrets)
+  if (Array.isArray(value))
+    return value.map((item, index) => (isFlag(value[index - 1]) ? REDACTED : redactObject(item, secrets)))
   if (!isRecord(value)) return value
   return Object.fromEntries(
     Object.entries(value).map(([key, item]) => [

@@ -1,3 +1,4 @@
+import { getEventListeners } from 'node:events'
 import { expect, test } from 'vitest'
 import { runProcess, type RunOptions } from './process-runner'
 
@@ -31,4 +32,23 @@ test.each<[string, string, Partial<RunOptions>, object]>([
 ])('a program that %s', async (_case, script, options, outcome) => {
   const result = await runProcess(process.execPath, ['-e', script], { timeout: 60_000, ...options })
   expect(result).toMatchObject(outcome)
+})
+
+test('a signal ends the program, and hears no more of it afterwards', async () => {
+  const ending = new AbortController()
+  const options = { timeout: 60_000, signal: ending.signal }
+  const listeners = () => getEventListeners(ending.signal, 'abort').length
+  await runProcess(process.execPath, ['-e', ''], options)
+  await expect(runProcess('no-such-program', [], options)).resolves.toMatchObject({
+    error: { code: 'ENOENT' },
+  })
+  expect(listeners()).toBe(0)
+
+  const endless = runProcess(process.execPath, ['-e', 'setTimeout(() => {}, 60_000)'], options)
+  expect(listeners()).toBe(1)
+  ending.abort()
+  await expect(endless).resolves.toMatchObject({ error: { code: 'ABORT_ERR' } })
+  await expect(runProcess(process.execPath, [], options)).resolves.toMatchObject({
+    error: { code: 'ABORT_ERR' },
+  })
 })

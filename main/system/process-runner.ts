@@ -31,13 +31,18 @@ export interface RunResult {
 /** Runs a program without a console window. Never rejects. */
 export type ProcessRunner = (file: string, args: string[], options: RunOptions) => Promise<RunResult>
 
-export const runProcess: ProcessRunner = (file, args, { onSpawn, ...options }) =>
-  new Promise((resolve) => {
+export const runProcess: ProcessRunner = (file, args, { onSpawn, signal, ...options }) => {
+  // The run has a signal of its own, as Node.js never stops listening for a program that could not be started.
+  const ending = new AbortController()
+  const end = () => ending.abort()
+  if (signal?.aborted) end()
+  signal?.addEventListener('abort', end)
+  return new Promise<RunResult>((resolve) => {
     try {
       const child = execFile(
         file,
         args,
-        { encoding: 'utf8', ...options, windowsHide: true },
+        { encoding: 'utf8', ...options, signal: ending.signal, windowsHide: true },
         (error, stdout, stderr) => resolve({ error, stdout, stderr }),
       )
       // Nothing is ever sent, and some of Windows' tools don't end before their input does.
@@ -47,4 +52,5 @@ export const runProcess: ProcessRunner = (file, args, { onSpawn, ...options }) =
       // Some refusals of the system (EPERM by a virus scanner) are thrown instead of reported.
       resolve({ error: error as RunError, stdout: '', stderr: '' })
     }
-  })
+  }).finally(() => signal?.removeEventListener('abort', end))
+}

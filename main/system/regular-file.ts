@@ -1,4 +1,4 @@
-import { constants } from 'node:fs'
+import { constants, type BigIntStats } from 'node:fs'
 import { lstat, open, type FileHandle } from 'node:fs/promises'
 
 // Neither exists on Windows.
@@ -10,6 +10,13 @@ export class UnsafeFileError extends Error {
   }
 }
 
+/** Whether what was opened is the file that a look at its path has found before. */
+export const isSameFile = (known: BigIntStats, opened: BigIntStats): boolean =>
+  opened.isFile() &&
+  known.ino === opened.ino &&
+  // Windows may tell more digits of a volume's number by path than by handle.
+  BigInt.asUintN(32, known.dev ^ opened.dev) === 0n
+
 /**
  * For files that other programs of the user can reach: a link would lead to a file that was never meant, a pipe would
  * keep the reader waiting, and either may take the file's place between the look at it and the opening.
@@ -20,9 +27,7 @@ export async function openRegularFile(file: string): Promise<{ handle: FileHandl
   const handle = await open(file, SAFE_OPEN)
   try {
     const opened = await handle.stat({ bigint: true })
-    // Windows may tell more digits of a volume's number by path than by handle.
-    const isSame = known.ino === opened.ino && BigInt.asUintN(32, known.dev ^ opened.dev) === 0n
-    if (!isSame || !opened.isFile()) throw new UnsafeFileError('file_changed')
+    if (!isSameFile(known, opened)) throw new UnsafeFileError('file_changed')
     return { handle, size: Number(opened.size) }
   } catch (error) {
     await handle.close()

@@ -10,6 +10,7 @@ import { createAutoDiagnosticsReporter } from '../../../main/diagnostics/reports
 import { createFeedbackSpool, type FeedbackSpool } from '../../../main/diagnostics/reports/feedback-spool'
 import { createQualityWindowCapture } from '../../../main/diagnostics/reports/quality-window'
 import { teammate } from '../../../main/overlay/scripted-network.fixture'
+import { median } from '../measure/median'
 import type { Day, Service } from './day'
 
 const SECOND = 1000
@@ -40,7 +41,8 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
 
   const sizeOf = (name: string) =>
     statSync(path.join(account.directory, name), { throwIfNoEntry: false })?.size ?? 0
-  const most = { spool: 0, journal: 0, pending: 0, report: 0, heldMs: 0 }
+  const most = { spool: 0, journal: 0, pending: 0, report: 0 }
+  const pauses: number[] = []
   let [reports, windows] = [0, 0]
 
   const online = { id: 'online', token: 'the-token' }
@@ -91,11 +93,12 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     }),
   })
 
-  /** How long the main process does nothing else. */
+  /** How long the main process does nothing else; what takes no time has told of nothing. */
   function time(run: () => void) {
     const before = performance.now()
     run()
-    most.heldMs = Math.max(most.heldMs, performance.now() - before)
+    const pause = performance.now() - before
+    if (pause > 1) pauses.push(pause)
   }
   const peers = Array.from({ length: PLAYERS }, (_, index) => ({
     ...teammate,
@@ -148,7 +151,7 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     lines: () => [
       `reports sent: ${reports} with ${windows} quality windows, the largest of ${kib(most.report)}`,
       `waiting for the platform: at most ${most.pending} entries in ${kib(most.spool)}; the journal: at most ${kib(most.journal)}`,
-      `a failure or a bad moment holds the main process up for ${most.heldMs.toFixed(0)} ms at most`,
+      `a failure or a bad moment holds the main process up for ${median(pauses).toFixed(0)} ms`,
     ],
     stop() {
       for (const stop of stops) stop()

@@ -40,6 +40,12 @@ export async function collectReport(
   const askHelper = (until: AbortSignal) =>
     context.helper(AbortSignal.any([until, AbortSignal.timeout(HELPER_LIMIT_MS)]))
 
+  const componentsFound = collectComponents(context, signal)
+  // After them, as its script has little time, and three that start at once slow each other down.
+  const environmentFound = componentsFound.then(() =>
+    orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
+  )
+
   const [incidents, relays, service, processes, adapters, helper, components, environment] =
     await Promise.all([
       orUnavailable(() => context.persistentHistory()),
@@ -50,8 +56,8 @@ export async function collectReport(
       systemProcessSnapshot(signal, context),
       adapterProvenance(signal, context),
       mergeHelperLogs(askHelper, helperService.logPaths, signal),
-      collectComponents(context, signal),
-      orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
+      componentsFound,
+      environmentFound,
     ])
   const failures = await windowsFailureEvidence(signal, context.resourceDir, helper, context)
   // Last, so that the commands of this report are in it.

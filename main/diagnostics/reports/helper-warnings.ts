@@ -12,8 +12,8 @@ const TEXTS: Record<string, (source: string) => string> = {
   unreadable: (source) => `${source} 部分日志无法读取`,
   read_failed: (source) => `${source} 部分日志无法读取`,
 }
-/** Normal on any machine that has run for a while. */
-const NOT_FOR_USERS = 'log_limit_reached'
+/** Normal on any machine that has run for a while, and on one where the helper has never crashed. */
+const IS_NORMAL = /:log_limit_reached$|^helper_crash:logs_unavailable$/
 
 const statusOf = (code: string) => code.slice(code.indexOf(':') + 1)
 
@@ -27,7 +27,7 @@ function helperWarningText(code: string): string {
 /** What was missing while the helper's part was gathered: for the report, and the part of it that helps a user. */
 export function helperWarnings({ warnings }: Fields): { report: string[]; user: string[] } {
   const codes = Array.isArray(warnings) ? warnings.filter(isText).slice(0, MOST_CODES) : []
-  const isForUser = (code: string) => Object.hasOwn(TEXTS, statusOf(code)) && statusOf(code) !== NOT_FOR_USERS
+  const isForUser = (code: string) => Object.hasOwn(TEXTS, statusOf(code)) && !IS_NORMAL.test(code)
   return { report: codes.map(helperWarningText), user: codes.filter(isForUser).map(helperWarningText) }
 }
 

@@ -13,7 +13,7 @@ export function manualUploadContext(history: NetworkHistory, incidents: unknown,
   const field = (name: string) => incident?.[name] ?? null
   return {
     last_error_class: failure?.error_class ?? textOrNull(incident?.error_class),
-    active_room: textOrNull(incident?.room_id),
+    active_room: history.game_process_watch?.room_id ?? textOrNull(incident?.room_id),
     active_step: history.active_step ?? history.scope,
     recent_incident: incident
       ? {

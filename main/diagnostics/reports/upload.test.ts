@@ -39,7 +39,7 @@ function setUp(changes: object = {}, reply = () => Response.json({ id: 'r-1', ex
     secrets: ['saved-token'],
     helper: async () => ({
       status: 'present',
-      warnings: ['netcore:flush_failed', 'helper:log_limit_reached', 'odd'],
+      warnings: ['netcore:flush_failed', 'helper:log_limit_reached', 'helper_crash:logs_unavailable', 'odd'],
       components: [{ name: 'helper', version: '1.1.0' }],
       host: { connected: true, core_lifecycle: [{ rpc_port: 15_888 }] },
     }),
@@ -70,6 +70,7 @@ test('a report has every section, says what is missing, and holds no secret', as
     networkHistory: () => ({
       ...history,
       events: [{ error_class: 'timeout', note: 'Bearer session-token' }],
+      game_process_watch: { room_id: '8' },
     }),
   })
   const result = await uploadDiagnosticReport('  连不上', context, { role: 'host' })
@@ -96,7 +97,9 @@ test('a report has every section, says what is missing, and holds no secret', as
       incident_history: { status: 'present' },
       manual_upload_context: {
         last_error_class: 'timeout',
-        active_room: '7',
+        // Not the one of the last failure.
+        active_room: '8',
+        recent_incident: { room_id: '7' },
         helper_health: { connected: true },
       },
     },

@@ -5,6 +5,16 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProcessRunner, RunResult } from '../../system/process-runner'
 import { createCommandTraces } from './command-trace'
 
+// By path Windows may tell more digits of a volume's number than by handle.
+vi.mock(import('node:fs'), async (original) => {
+  const fs = await original()
+  function lstatSync(file: string) {
+    const stat = fs.lstatSync(file, { bigint: true })
+    return Object.assign(stat, { dev: stat.dev + (1n << 40n) })
+  }
+  return { ...fs, lstatSync: lstatSync as typeof fs.lstatSync }
+})
+
 const ATTEMPT = '8f1c7a90-0000-4000-8000-00000000abcd'
 const options = { timeout: 1000 }
 let data: string

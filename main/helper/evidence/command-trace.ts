@@ -14,6 +14,7 @@ import {
 import path from 'node:path'
 import { errorCodeOf } from '../../system/error-code'
 import type { ProcessRunner, RunOptions, RunResult } from '../../system/process-runner'
+import { isSameFile } from '../../system/regular-file'
 import {
   MAX_TRACE_BYTES,
   readAttemptId,
@@ -39,12 +40,12 @@ const SAFE_OPEN = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 /** Other programs of the user can reach the file, so it may have been swapped for a link or a pipe meanwhile. */
 function append(file: string, record: object, flags: number) {
   const line = `${JSON.stringify(record)}\n`
-  const known = flags & constants.O_EXCL ? null : lstatSync(file)
+  const known = flags & constants.O_EXCL ? null : lstatSync(file, { bigint: true })
   const descriptor = openSync(file, flags | constants.O_WRONLY | SAFE_OPEN, 0o600)
   try {
-    const opened = fstatSync(descriptor)
-    const same = !known || (known.isFile() && known.dev === opened.dev && known.ino === opened.ino)
-    if (!same || !opened.isFile() || opened.size + Buffer.byteLength(line) > MAX_TRACE_BYTES) return
+    const opened = fstatSync(descriptor, { bigint: true })
+    const isOurs = !known || (known.isFile() && isSameFile(known, opened))
+    if (!isOurs || Number(opened.size) + Buffer.byteLength(line) > MAX_TRACE_BYTES) return
     writeSync(descriptor, line)
     fsyncSync(descriptor)
   } finally {
