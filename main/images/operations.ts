@@ -59,7 +59,8 @@ export function createImageOperations({ electron }: Deps) {
         filters: [{ name: 'PNG 图片', extensions: ['png'] }],
       })
       if (canceled || !filePath) return null
-      await writeFile(filePath, png)
+      // The system's own words are English and name a path.
+      await writeFile(filePath, png).catch(() => refuse('图片保存失败，请换个位置再试'))
       return filePath
     },
   }

@@ -50,7 +50,9 @@ export function growthRoutes(world: World, api: Routes) {
     const honors = call.numbers('honor_medal_ids')
     const main = call.number('normal_medal_id')
     if (honors.length > 3) refuse(400, 'too_many_honors', '每款游戏最多展示 3 个荣誉头衔')
-    if ([...honors, ...(main ? [main] : [])].some((id) => !user.medals.has(id))) {
+    const owns = (id: number, kind: Medal['kind']) =>
+      user.medals.has(id) && world.medals.some((medal) => medal.id === id && medal.kind === kind)
+    if ((main && !owns(main, 'exp')) || !honors.every((id) => owns(id, 'honor'))) {
       refuse(400, 'medal_not_owned', '还没有获得这个头衔')
     }
     const wear = (medal_id: number, slot: number) => ({ game, medal_id, slot })

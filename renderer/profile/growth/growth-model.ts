@@ -80,7 +80,8 @@ export function useGrowthModel() {
       mine.value.toSorted((one, other) => awardTime(other) - awardTime(one) || other.id - one.id),
     ),
     dateTime: formatMonthDayTime,
-    ledger: records.data,
+    /** Null while nobody knows whether there are any. */
+    ledger: computed(() => (records.errorText.value ? null : records.data.value)),
     reasonText,
   }
 }

@@ -7,7 +7,9 @@ const SCALE = 2
 /** Draws the element as it stands on the page, as a PNG data URL. */
 export async function drawBoard(board: HTMLElement): Promise<string> {
   await document.fonts.ready
-  const { width, height } = board.getBoundingClientRect()
+  const bounds = board.getBoundingClientRect()
+  // Half a pixel would leave a see-through edge.
+  const [width, height] = [Math.ceil(bounds.width), Math.ceil(bounds.height)]
   const copy = board.cloneNode(true) as HTMLElement
   copy.style.margin = '0'
   const [fonts] = await Promise.all([fontRules(board.textContent), packPictures(board, copy)])

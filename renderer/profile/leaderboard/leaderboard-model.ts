@@ -1,10 +1,10 @@
 import type { LeaderboardPage, LeaderboardQuery, LeaderboardRow } from '@vostrala/api/records/growth'
 import { storeToRefs } from 'pinia'
-import { computed, ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { catalogGames } from '../../core/catalog'
 import { useResource } from '../../core/data'
-import { clubName } from '../../core/directories'
+import { clubEntry, clubName } from '../../core/directories'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
 import { points } from '../../people'
@@ -19,6 +19,16 @@ export function useLeaderboardModel() {
   const { currentUser, myClubs } = useSession()
   const filters = storeToRefs(useWorkspace())
   const { leaderboardPeriod: period, leaderboardGame: game, leaderboardClub: clubId } = filters
+  watch(
+    myClubs,
+    (clubs) => {
+      // Else a club that the user has left would narrow the board for good: its entry is gone from the selector.
+      if (!clubs.some(({ club_id }) => club_id === clubId.value)) clubId.value = 'all'
+      // A membership comes without its club's name, which the reply brings into the directory.
+      for (const { club_id } of clubs) if (!clubEntry(club_id)) api.getClubDetail(club_id).catch(() => {})
+    },
+    { immediate: true },
+  )
 
   const query = useResource(
     'leaderboard',
@@ -45,7 +55,8 @@ export function useLeaderboardModel() {
     clubs: myClubs,
     clubId,
     clubName,
-    loading: query.isLoading,
+    // Between two tries of the first load nothing is under way.
+    loading: computed(() => query.isLoading.value || query.loading.value),
     error: query.errorText,
     board,
     me: computed(() => board.value?.me ?? null),
