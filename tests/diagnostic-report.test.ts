@@ -59,11 +59,12 @@ test('a report tells of the room and the machine, and of no secret that the logs
 })
 
 test('an upload ends with the login that it belongs to', async () => {
-  client.platform.controls.next.hang('POST /me/diagnostic-reports')
+  const { controls } = client.platform
+  controls.next.hang('POST /me/diagnostic-reports')
   const unfinished = upload('x')
-  await expect.poll(() => client.platform.controls.requests.at(-1)?.path).toBe('/me/diagnostic-reports')
+  await expect.poll(() => controls.requests.map(({ path }) => path)).toContain('/me/diagnostic-reports')
   await page.getByRole('link', { name: '个人中心' }).click()
   await page.getByRole('button', { name: '退出登录 / 切换账号' }).click()
   expect(await unfinished).toContain('账号已切换，请重新上传')
-  expect(client.platform.controls.diagnosticReports).toEqual([])
+  expect(controls.diagnosticReports).toEqual([])
 })

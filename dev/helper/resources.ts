@@ -2,16 +2,42 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { repairCommandScript } from './repair-commands'
 
+const serviceStatus = {
+  status: 'present',
+  source: 'native_scm',
+  services: [
+    {
+      name: 'VostralaHelper',
+      status: 'present',
+      state: 'Running',
+      start_mode: 2,
+      exit_code: 0,
+      delayed_auto_start: true,
+      installation_owner_verified: true,
+      installed_path_matches: true,
+      executable_exists: true,
+      config_error_code: 0,
+      checkpoint: 0,
+      wait_hint_ms: 0,
+    },
+    { name: 'VostralaWandertuftHelper', status: 'missing' },
+  ],
+}
+
 const helperScript = (build: string) => `#!/bin/sh
-[ "$1" = repair-command ] && exec "${process.execPath}" "${repairCommandScript}" "$2" "$3"
-echo "vostrala-helper ${build}"
+case $1 in
+repair-command) exec "${process.execPath}" "${repairCommandScript}" "$2" "$3" ;;
+service-status) echo '${JSON.stringify(serviceStatus)}' ;;
+network-evidence) shift; echo "{\\"status\\":\\"present\\",\\"ports\\":\\"$*\\"}" ;;
+*) echo "vostrala-helper ${build}" ;;
+esac
 `
 
 const stubScript = (name: string) => `#!/bin/sh\necho "${name} 2.4.0"\n`
 
 /**
- * Programs that know their version, and a helper that runs the steward's commands. Each stands under its Windows name
- * too, since a client may run the branches of another system than the one below it.
+ * Programs that know their version, and a helper that tells of its service and runs the steward's commands. Each stands
+ * under its Windows name too, since a client may run the branches of another system than the one below it.
  */
 export async function writePrograms(folder: string, build: string) {
   await mkdir(folder, { recursive: true })

@@ -66,14 +66,21 @@ export function redactText(text: string, secrets: readonly string[]): string {
 /** The same for a whole record. What stands under a telling key goes as a whole, whatever it is. */
 export function redactObject<Value>(value: Value, secrets: readonly string[]): Value
 export function redactObject(value: unknown, secrets: readonly string[]): unknown {
-  if (isText(value)) return redactText(value, secrets)
-  if (Array.isArray(value))
-    return value.map((item, index) => (isFlag(value[index - 1]) ? REDACTED : redactObject(item, secrets)))
-  if (!isRecord(value)) return value
-  return Object.fromEntries(
-    Object.entries(value).map(([key, item]) => [
-      key,
-      SECRET_KEY.test(key) ? REDACTED : redactObject(item, secrets),
-    ]),
-  )
+  // A history says the same few things thousands of times.
+  const known = new Map<string, string>()
+
+  function redact(inner: unknown): unknown {
+    if (isText(inner)) {
+      const redacted = known.get(inner) ?? redactText(inner, secrets)
+      known.set(inner, redacted)
+      return redacted
+    }
+    if (Array.isArray(inner))
+      return inner.map((item, index) => (isFlag(inner[index - 1]) ? REDACTED : redact(item)))
+    if (!isRecord(inner)) return inner
+    const members: Record<string, unknown> = {}
+    for (const key of Object.keys(inner)) members[key] = SECRET_KEY.test(key) ? REDACTED : redact(inner[key])
+    return members
+  }
+  return redact(value)
 }

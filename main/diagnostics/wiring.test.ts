@@ -119,7 +119,9 @@ test('the first 32 accounts are tidied every minute, whatever fails, until the c
   // The first has no usable id.
   expect(journal.prune).toHaveBeenCalledTimes(31)
   expect(spool.prune).toHaveBeenLastCalledWith('/data/31', '31')
-  journal.prune.mockRejectedValue(new Error('locked'))
+  journal.prune.mockImplementation(() => {
+    throw new Error('locked')
+  })
   await vi.advanceTimersByTimeAsync(60_000)
   expect([spool.resume.mock.calls.length, observer.tick.mock.calls.length]).toEqual([2, 12])
   diagnostics.stop()
@@ -127,12 +129,15 @@ test('the first 32 accounts are tidied every minute, whatever fails, until the c
 })
 
 test('the scope and the secrets follow the preferences', () => {
-  const { now, context } = start()
+  const { now, roomOverlay, context } = start()
+  const begun = context()
+  roomOverlay.networkSecrets = () => ['next room']
+  expect(begun.secrets).toContain('next room')
   now.token = 'token-2'
   expect(given.IncidentJournal()).toEqual({ directory: '/data/2', key: '2' })
   now.token = 'not saved'
   expect(given.IncidentJournal()).toBeNull()
-  expect(context().secrets).toEqual(['token-1', 'token-2', 'room secret', 'helper', 'manager'])
+  expect(context().secrets).toEqual(['token-1', 'token-2', 'next room', 'helper', 'manager'])
 })
 
 test('the journal hears of the helper’s repairs with their room, and not of every connect', async () => {

@@ -86,7 +86,10 @@ export function startDiagnostics(client: DiagnosedClient) {
       resourceDir: client.helper.resourceDir(),
       channel: preferences.getPreferences().updateChannel,
       session,
-      secrets: reportSecrets(),
+      // Asked for when a report is put together: the user may have entered a room since it was begun.
+      get secrets() {
+        return reportSecrets()
+      },
       helper: helper.diagnosticSnapshot,
       relayEndpoints: () => roomOverlay.diagnosticRelayEndpoints(),
       networkHistory: snapshots.networkHistory,
@@ -249,17 +252,20 @@ export function startDiagnostics(client: DiagnosedClient) {
     client.onGameTrace(trace)
   })
 
-  /** Whatever fails is tried again a minute later. */
+  /** Whatever fails, even at once, stops none of the others and is tried again a minute later. */
+  const tryAll = (tasks: (() => Promise<void>)[]) => Promise.allSettled(tasks.map(async (task) => task()))
+
   async function maintain() {
-    const prunings = accounts
-      .maintainedScopes()
-      .flatMap(({ directory, key }) => [
-        journal.prune(directory),
-        receipts.prune(directory, key),
-        spool.prune(directory, key),
-      ])
-    await Promise.allSettled(prunings)
-    await Promise.allSettled([networkTests.resumeUploads(), receipts.resume(), spool.resume()])
+    await tryAll(
+      accounts
+        .maintainedScopes()
+        .flatMap(({ directory, key }) => [
+          () => journal.prune(directory),
+          () => receipts.prune(directory, key),
+          () => spool.prune(directory, key),
+        ]),
+    )
+    await tryAll([() => networkTests.resumeUploads(), () => receipts.resume(), () => spool.resume()])
   }
   void maintain()
   const timers = [

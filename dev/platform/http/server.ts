@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import https from 'node:https'
 import type { AddressInfo, Socket } from 'node:net'
@@ -83,7 +83,7 @@ export function createServer({ tls, world, api, site, hosts, faults, journal }: 
   async function answer(request: IncomingMessage, response: ServerResponse) {
     const origin = `${tls ? 'https' : 'http'}://${request.headers.host ?? 'localhost'}`
     response.setHeader('Date', new Date(world.clock.now()).toUTCString())
-    response.setHeader('X-Request-Id', randomUUID())
+    response.setHeader('X-Request-Id', randomBytes(16).toString('hex'))
     response.setHeader('Access-Control-Allow-Origin', '*')
     response.setHeader('Access-Control-Expose-Headers', EXPOSED)
     let url: URL

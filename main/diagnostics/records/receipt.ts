@@ -11,6 +11,7 @@ import {
 } from '../../../bridge'
 import { isRecord, isText } from '../../ipc/read'
 import type { DiagnosticContext, Fields } from '../context'
+import { redactObject } from '../redact'
 import {
   assessRepair,
   summarizeRepairResult,
@@ -152,7 +153,7 @@ export function finishRecord(record: RepairRecord, result: RepairResult, now: nu
 }
 
 /** Writes the report down, once. */
-export async function freezeReceipt(file: RepairReceipt) {
+export async function freezeReceipt(file: RepairReceipt, secrets: readonly string[]) {
   if (file.payload_base64) return
   const { receipt, client, host } = file
   receipt.assessment = assessRepair(receipt)
@@ -167,7 +168,7 @@ export async function freezeReceipt(file: RepairReceipt) {
     network_history: { automatic_helper_repair: receipt },
     warnings: [],
   }
-  const bytes = await promisify(gzip)(JSON.stringify(report))
+  const bytes = await promisify(gzip)(JSON.stringify(redactObject(report, secrets)))
   file.payload_base64 = bytes.toString('base64')
 }
 

@@ -29,7 +29,12 @@ const onlyReceipt = async () => {
 
 /** A client that starts on the files of the one before. */
 function start() {
-  const context = { version: '1.0.0', apiOrigin: 'https://api', session: () => session }
+  const context = {
+    version: '1.0.0',
+    apiOrigin: 'https://api',
+    session: () => session,
+    secrets: ['room-secret'],
+  }
   return createRepairReceiptStore({
     scope: () => ({ directory: path.join(root, session.token), key: session.token }),
     isSavedAccount: () => true,
@@ -77,7 +82,7 @@ afterEach(async () => {
 
 test('a repair is written down, reported once, and kept as history', async () => {
   const lines = [
-    `10:00 service_operation {"operation_id":"${OPERATION}","source":"repair","phase":"requested"}`,
+    `10:00 service_operation {"operation_id":"${OPERATION}","source":"repair","phase":"requested","value":"room-secret"}`,
     `10:00 service_operation {"operation_id":"${OPERATION}","source":"update","phase":"requested"}`,
     '10:00 something else',
   ]
@@ -104,7 +109,7 @@ test('a repair is written down, reported once, and kept as history', async () =>
       },
     },
   ])
-  expect(JSON.stringify(reports)).not.toContain('Users')
+  expect(JSON.stringify(reports)).not.toMatch(/Users|room-secret/)
 
   vi.setSystemTime(Date.now() + DAY)
   const next = start()

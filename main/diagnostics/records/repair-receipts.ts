@@ -108,7 +108,7 @@ export function createRepairReceiptStore(deps: Deps) {
       evidence.launchdLog(receipt.started_at),
     ])
     Object.assign(receipt, { service_after: after, native_evidence: native, launchd_log: log })
-    await freezeReceipt(file)
+    await freezeReceipt(file, deps.context().secrets)
     await save(account, file)
   }
 
@@ -125,7 +125,7 @@ export function createRepairReceiptStore(deps: Deps) {
       receipt.service_after = await evidence.serviceSnapshot()
       receipt.native_evidence = await evidence.nativeEvidence(receipt.operation_id)
     }
-    await freezeReceipt(file)
+    await freezeReceipt(file, deps.context().secrets)
   }
 
   async function uploadNext() {

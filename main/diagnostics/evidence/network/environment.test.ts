@@ -58,3 +58,11 @@ test.each([
   expect({ helper_service: undefined, ...environment }).toMatchObject(expected)
   expect(JSON.stringify(environment)).not.toContain('corp.example')
 })
+
+test('of a route table that is too long the beginning stays', async () => {
+  const error = { message: '', code: 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER' }
+  const run: ProcessRunner = async () => ({ error, stdout: 'default 10.0.0.1', stderr: '' })
+  const mac = { platform: 'darwin', env: {}, run } as const
+  const { routes } = await collectEnvironment(never, 'https://api', async () => 'DIRECT', {}, mac)
+  expect(routes).toEqual({ status: 'present', text: 'default 10.0.0.1', truncated: true })
+})

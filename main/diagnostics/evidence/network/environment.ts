@@ -31,7 +31,10 @@ async function routeTable(signal: AbortSignal, { platform, env, run }: Machine):
   const [program, args] =
     platform === 'win32' ? [windowsTool(env, 'route.exe'), ['print', '-4']] : ['/usr/sbin/netstat', ['-rn']]
   const { error, stdout } = await run(program, args, { timeout: QUERY_MS, maxBuffer: 32_768, signal })
-  return error ? { status: 'unavailable' } : { status: 'present', text: stdout }
+  // A VPN may add thousands of routes; the first ones say the most.
+  const isCut = error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+  if (error && !isCut) return { status: 'unavailable' }
+  return { status: 'present', text: stdout, ...(isCut && { truncated: true }) }
 }
 
 async function helperService(signal: AbortSignal, { env, run }: Machine): Promise<Fields> {
