@@ -9,8 +9,6 @@ import { attachEar, speech } from './voice/ear'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
-const WINDOWS_KEY_F8 = 119
-
 let folder: string
 let client: Client
 let page: Page
@@ -21,6 +19,12 @@ const select = (name: string) => page.getByRole('combobox', { name: new RegExp(`
 async function choose(name: string, option: string) {
   await select(name).click()
   await page.getByRole('option', { name: option, exact: true }).click()
+}
+/** With one of its side buttons the mouse leafs back through the history. */
+async function pressMouseBack() {
+  const input = await page.context().newCDPSession(page)
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await input.send('Input.dispatchMouseEvent', { type, button: 'back', clickCount: 1, x: 300, y: 300 })
 }
 /** What the page's selects and switches show. */
 const shown = () =>
@@ -57,7 +61,8 @@ test('what is set here holds in the room, in the chat and on the desktop, and af
   await page.getByRole('button', { name: '停止测试' }).click()
   await expect.poll(ear.liveCaptures).toBe(0)
   await page.getByRole('button', { name: '更改说话按键' }).click()
-  await page.keyboard.press('F8')
+  await pressMouseBack()
+  await page.getByRole('button', { name: '更改说话按键：鼠标侧键 1' }).waitFor()
   await page.getByRole('switch', { name: '语音小窗' }).click()
 
   const room = controls().teammates.createRoom(userId)
@@ -67,9 +72,11 @@ test('what is set here holds in the room, in the chat and on the desktop, and af
   await bar.getByRole('button', { name: '关闭麦克风', exact: true }).waitFor()
   const captured = "probes.captures.find(({ readyState }) => readyState === 'live')?.label"
   expect(await page.evaluate(captured)).toBe('Fake Audio Input 2')
-  await client.desktop.holdKey(WINDOWS_KEY_F8, true)
+  await pressMouseBack()
+  await client.desktop.holdMouseButton(3, true)
   await bar.getByText('我 正在说话').waitFor()
-  await client.desktop.holdKey(WINDOWS_KEY_F8, false)
+  await client.desktop.holdMouseButton(3, false)
+  expect(page.url()).toContain(`#/room/${room.id}`)
   const windowOf = async (address: string) =>
     (await client.desktop.windows()).find(({ url }) => url.includes(address))
   await expect.poll(() => windowOf('voice-widget')).toMatchObject({ isVisible: true })

@@ -1,5 +1,6 @@
 import { onScopeDispose, ref, watch } from 'vue'
 import type { VoiceKeyState } from '../../bridge'
+import { mouseButtonCode } from '../../bridge/records/voice-keys'
 import { bridge } from '../core/bridge'
 import {
   gateMode,
@@ -11,6 +12,11 @@ import {
 } from './preferences/settings'
 
 const watchedKey = () => (isPushToTalk() && !pushToTalkSuspended.value ? pushToTalkKey.value : null)
+
+/** The browser leafs through its history with the side buttons: whoever talks with one would leave the page. */
+function stayOnPage(event: MouseEvent) {
+  if (mouseButtonCode(event.button) === watchedKey()) event.preventDefault()
+}
 
 function report(pressed: boolean) {
   pushToTalkPressed.value = pressed
@@ -43,10 +49,12 @@ export function useVoiceKey() {
   }
 
   const unsubscribe = voiceKey.onState(take)
+  window.addEventListener('mouseup', stayOnPage)
   watch([gateMode, pushToTalkKey, pushToTalkSuspended], configure, { immediate: true, flush: 'sync' })
   onScopeDispose(() => {
     latestRequest += 1
     unsubscribe()
+    window.removeEventListener('mouseup', stayOnPage)
     pushToTalkPressed.value = false
     voiceKey.configure(null).catch(() => {})
   })

@@ -16,8 +16,10 @@ export function refuseBanned(world: World, userId: number, clubId: number) {
 
 /** Lets all of the user's memberships run out: now, or in so many milliseconds. */
 export function endMemberships(world: World, userId: number, inMs = -1000) {
+  // One moment for all: a millisecond would decide which of them ends last, and is the one to warn of.
+  const end = world.clock.iso(inMs)
   for (const entry of world.memberships) {
-    if (entry.user_id === userId && entry.access_until) entry.access_until = world.clock.iso(inMs)
+    if (entry.user_id === userId && entry.access_until) entry.access_until = end
   }
   tellMembership(world, userId)
 }

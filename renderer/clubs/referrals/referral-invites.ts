@@ -1,11 +1,10 @@
 import type { Club } from '@vostrala/api/records/clubs'
 import type { Page } from '@vostrala/api/records/page'
 import type { ReferralRecord } from '@vostrala/api/records/rewards'
-import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
-import { bridge } from '../../core/bridge'
-import { accountEpoch, useResource } from '../../core/data'
-import { failureText } from '../../ui'
+import { useResource } from '../../core/data'
+import { failureText, useCopied } from '../../ui'
 
 export const RECORDS_PER_PAGE = 10
 
@@ -55,32 +54,20 @@ export function useReferralInvites(givenClub: () => number | undefined) {
   )
   watch(records.data, (answer) => (shownRecords.value = answer ?? shownRecords.value), { immediate: true })
 
-  /** What was copied a moment ago. */
-  const copied = ref<'code' | 'message'>()
+  const { copied, copy: write } = useCopied()
+  const lastCopied = ref<'code' | 'message'>()
   const copyError = ref('')
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let shown = true
-  onScopeDispose(() => {
-    shown = false
-    clearTimeout(timer)
-  })
 
   async function copy(what: 'code' | 'message') {
     const own = code.data.value
     if (!own || (what === 'message' && !own.enabled)) return
-    const epoch = accountEpoch.value
-    const isWanted = () => shown && epoch === accountEpoch.value
     copyError.value = ''
     try {
-      await bridge().app.copyText(what === 'code' ? own.code : referralInviteMessage(own.club.name, own.code))
+      await write(what === 'code' ? own.code : referralInviteMessage(own.club.name, own.code))
+      lastCopied.value = what
     } catch (failure) {
-      if (isWanted()) copyError.value = failureText(failure, '复制失败')
-      return
+      copyError.value = failureText(failure, '复制失败')
     }
-    if (!isWanted()) return
-    copied.value = what
-    clearTimeout(timer)
-    timer = setTimeout(() => (copied.value = undefined), 2000)
   }
 
   return reactive({
@@ -92,7 +79,8 @@ export function useReferralInvites(givenClub: () => number | undefined) {
     records,
     shownRecords,
     page,
-    copied,
+    /** What was copied a moment ago. */
+    copied: computed(() => (copied.value ? lastCopied.value : undefined)),
     copyError,
     copy,
   })

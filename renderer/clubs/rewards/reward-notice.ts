@@ -38,7 +38,9 @@ function ofMembership(grant: MembershipGrant): RewardNotice {
     expiryLabel: '会员有效期至',
     expiryAt: grant.access_until_after,
     expiryText: '',
-    hint: `${byPhrase ? '口令会员' : '会员'}资格已自动开通或续期，欢迎来俱乐部一起玩。`,
+    hint: byPhrase
+      ? '口令会员资格已自动开通或续期，欢迎来俱乐部一起玩。'
+      : '会员资格已自动开通或续期，欢迎来俱乐部一起玩。',
     visitLabel: '去俱乐部',
     ack: { ids: [grant.id] },
   }

@@ -38,6 +38,12 @@ export function useVoiceSettings() {
   const { testLevel, unprocessed, ...test } = useMicrophoneTest({ readDevices: _read, ...devices })
   const talkKey = useTalkKey()
 
+  function openMicrophoneSettings() {
+    // In free talk there is no test to start: back from the settings, the user is offered the permission anew.
+    window.addEventListener('focus', () => (test.error.value = ''), { once: true })
+    return bridge().app.openMicrophoneSettings()
+  }
+
   const liveLevel = computed(() => (test.testing.value ? testLevel.value : voice.gateLevel))
 
   function talkKeyHint() {
@@ -70,7 +76,7 @@ export function useVoiceSettings() {
 
     ...test,
     errorDenied: computed(() => test.error.value.startsWith('没有麦克风权限')),
-    openMicrophoneSettings: () => bridge().app.openMicrophoneSettings(),
+    openMicrophoneSettings,
     liveLevel,
     meterHint,
     meterPercent,

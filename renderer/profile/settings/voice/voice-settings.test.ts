@@ -131,6 +131,17 @@ test('device names that arrive with the permission restart the test once, althou
   expect(settings.inputOptions.value.map(({ label }) => label)).toEqual(['系统默认', '耳麦', '麦克风 2'])
 })
 
+test('back from the system settings, the user can allow the microphone in any mode', async () => {
+  const app = { askMicrophone: async () => false, openMicrophoneSettings: async () => {} }
+  vi.stubGlobal('vostrala', { app, voiceWidget: { available: async () => false } })
+  gateMode.value = 'off'
+  await settings.unlockLabels()
+  expect(settings.errorDenied.value).toBe(true)
+  await settings.openMicrophoneSettings()
+  window.dispatchEvent(new Event('focus'))
+  expect(settings.error.value).toBe('')
+})
+
 test('only a change of what the browser captures opens the microphone anew; the rest reaches the running test', async () => {
   noiseSuppression.value = 'enhanced'
   await toggle()
