@@ -48,6 +48,8 @@ beforeAll(async () => {
 afterAll(() => client?.stop())
 
 test('asked by the steward, the client shows its network, without secrets, and lets nothing be changed', async () => {
+  const { token } = await page.evaluate(() => window.vostrala.prefs.get())
+  appendFileSync(client.helper!.env.VSL_DEV_HELPER_LOG_PATH!, `resumes ${token}\n`)
   client.platform.controls.chat.steward.inspect(conversation)
   await expect.poll(sessions).toMatchObject([{ full_access: false, conversation_id: conversation }])
   const inspection = order('inspect')
@@ -58,9 +60,11 @@ test('asked by the steward, the client shows its network, without secrets, and l
   const { context } = sessions()[0]! as { context: { logs: { source: string; data?: string }[] } }
   const logs = context.logs.map(({ data = '' }) => Buffer.from(data, 'base64').toString())
   expect(logs[0]).toContain('network_secret = [REDACTED]')
-  const received = JSON.stringify([client.platform.controls.requests, shown, logs])
+  const bodies = client.platform.controls.requests.map(({ body }) => body)
+  const received = JSON.stringify([bodies, shown, logs])
   expect(received).toContain('connects with password=[REDACTED]')
   expect(received).not.toContain('planted')
+  expect(received).not.toContain(token)
 
   await ended(shell('echo x'), { state: 'failed', result: { error: '完全访问权限未开启' } })
 })

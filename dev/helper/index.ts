@@ -70,7 +70,8 @@ export async function startHelper(options: HelperOptions = {}) {
     async stop() {
       await service.stop()
       await commands.stop()
-      await rm(folder, { recursive: true, force: true })
+      // What a command has started may hold its output open a moment longer.
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 })
     },
   }
 }

@@ -1,6 +1,6 @@
 // `vostrala-helper repair-command <session folder> <job id>`: runs the job's command once. Plain JavaScript, because
 // the client starts it as a program.
-import { spawn } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { openSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
@@ -24,12 +24,22 @@ if (!shell) {
 function tell(state) {
   const file = path.join(folder, 'state.json')
   writeFileSync(`${file}.new`, JSON.stringify(state))
-  renameSync(`${file}.new`, file)
+  for (let tries = 40; ; tries--) {
+    try {
+      return renameSync(`${file}.new`, file)
+    } catch (error) {
+      // Windows refuses while the client reads the old one.
+      if (tries === 0) throw error
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25)
+    }
+  }
 }
 
 const output = (name) => openSync(path.join(folder, name), 'w', 0o600)
 const [program, ...options] = shell
-const child = spawn(program, [...options, request.command], {
+// With /s it takes away the outermost quotes, whosever they are.
+const command = shell === SHELLS.cmd ? `"${request.command}"` : request.command
+const child = spawn(program, [...options, command], {
   cwd: request.cwd || undefined,
   stdio: ['ignore', output('stdout'), output('stderr')],
   // A group of its own, so that what the command has started ends with it.
@@ -44,8 +54,8 @@ function end(state, error) {
   if (ending) return
   ending = { state, error }
   try {
-    if (isWindows) child.kill()
-    else process.kill(-child.pid, 'SIGKILL')
+    if (!isWindows) process.kill(-child.pid, 'SIGKILL')
+    else if (spawnSync('taskkill', ['/t', '/f', '/pid', child.pid]).status !== 0) child.kill()
   } catch {
     // It was faster.
   }

@@ -1,4 +1,5 @@
 import { writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { DevHelper } from '.'
@@ -9,8 +10,9 @@ import { repairCommandScript } from './repair-commands'
  * takes `repair-command` for a script of the current folder.
  */
 export async function repairProgram(helper: DevHelper): Promise<string> {
-  const folder = helper.env.VSL_DEV_RESOURCE_DIR!
-  if (process.platform !== 'win32') return path.join(folder, 'vostrala-helper')
+  if (process.platform !== 'win32') return path.join(helper.env.VSL_DEV_RESOURCE_DIR!, 'vostrala-helper')
+  // In no folder of its own: Windows removes none in which a process stands.
+  const folder = tmpdir()
   await writeFile(path.join(folder, 'repair-command.js'), `import('${pathToFileURL(repairCommandScript)}')`)
   process.chdir(folder)
   return process.execPath

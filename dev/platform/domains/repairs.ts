@@ -69,6 +69,21 @@ export function createRepairs(world: World, api: Routes) {
     return session
   }
 
+  function queue(session: Session, action: string, args: Fields = {}): string {
+    // Nothing says that an id fits into an address as it is.
+    const job = { id: `job #${world.nextId()}`, action, args, state: 'queued' }
+    session.jobs.push({ ...job, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) })
+    return job.id
+  }
+
+  /** On a lively platform the steward looks around as soon as it may. */
+  function lookAround(session: Session) {
+    if (!world.settings.lively || !session.full_access || session.jobs.length > 0) return
+    queue(session, 'inspect')
+    queue(session, 'network_test')
+    queue(session, 'shell', { command: 'hostname' })
+  }
+
   api.signedIn(`POST ${base}`, (call, user) => {
     const { context, local_result: localResult } = call.body
     if (call.header('content-encoding') !== 'gzip' || !(Object(context) as Fields).host)
@@ -91,6 +106,7 @@ export function createRepairs(world: World, api: Routes) {
     Object.assign(session, { key: randomUUID(), full_access: call.flag('full_access'), context })
     note(session, 'local_result', { result: localResult })
     sessions.set(session.id, session)
+    lookAround(session)
     return { session: sessionView(session), client_key: session.key }
   })
 
@@ -102,6 +118,7 @@ export function createRepairs(world: World, api: Routes) {
     session.requests.add(requestId)
     if (call.flag('close')) session.status = 'closed'
     if ('full_access' in call.body) session.full_access = call.flag('full_access')
+    lookAround(session)
     if (call.text('message')) note(session, 'message', { text: call.text('message') })
     if ('local_result' in call.body) note(session, 'local_result', { result: call.body.local_result })
     return {}
@@ -185,11 +202,7 @@ export function createRepairs(world: World, api: Routes) {
         events: session.events,
       })),
     /** The steward orders a job, allowed or not; answers its id. */
-    order(sessionId: string, action: string, args: Fields = {}): string {
-      const job = { id: `job-${world.nextId()}`, action, args, state: 'queued' }
-      sessionOf(sessionId).jobs.push({ ...job, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) })
-      return job.id
-    },
+    order: (sessionId: string, action: string, args?: Fields) => queue(sessionOf(sessionId), action, args),
     cancel(sessionId: string, jobId: string) {
       const job = orderedJob(sessionId, jobId)
       if (!FINAL.includes(job.state)) job.state = job.state === 'queued' ? 'cancelled' : 'cancel_requested'

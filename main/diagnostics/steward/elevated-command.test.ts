@@ -13,7 +13,7 @@ afterEach(() => helper.stop())
 const request = { id: 'job', session_id: 'session', command: 'echo done', shell: '', cwd: '', timeout_ms: 0 }
 
 /** On a packaged Windows client, whose user answers the system's prompt through `answer`. */
-function start(answer: (token: string) => RunError | null, assertAllowed = () => {}) {
+function start(answer: (token: string) => RunError | null, assertAllowed = () => {}, needsApproval = true) {
   const { repairCommand } = createHelperManager({
     platform: 'win32',
     appVersion: '1.0.0',
@@ -30,7 +30,7 @@ function start(answer: (token: string) => RunError | null, assertAllowed = () =>
   })
   const command = startElevatedCommand(request, assertAllowed, {
     helperProgram: () => 'C:\\沃斯拉\\vostrala-helper.exe',
-    needsApproval: true,
+    needsApproval,
     repairCommand,
     run,
     env: {},
@@ -71,4 +71,16 @@ test('nobody is asked to approve what a helper prepared wrongly, or what is no l
   )
   await expect(withdrawn.command.started).rejects.toThrow('操作已停止')
   expect([wrong.run.mock.calls, withdrawn.run.mock.calls]).toEqual([[], []])
+})
+
+test('a command that is forbidden while the service is being reached doesn’t start', async () => {
+  let isAllowed = true
+  helper.script.fail('Hello', { delayMs: 100 })
+  const assertAllowed = () => {
+    if (!isAllowed) throw new Error('操作已停止')
+  }
+  const { command } = start(() => null, assertAllowed, false)
+  isAllowed = false
+  await expect(command.started).rejects.toThrow('操作已停止')
+  expect(helper.script.calls).not.toContainEqual(expect.objectContaining({ method: 'RepairCommandStart' }))
 })

@@ -1,9 +1,9 @@
 import type { HelperManager } from '../../helper'
-import type { Clock } from '../../helper/clock'
 import { runPowerShell } from '../../helper/windows/powershell'
 import { DECLINED } from '../../helper/windows/repair-message'
 import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
+import type { Clock } from '../../system/clock'
 import type { ProcessRunner } from '../../system/process-runner'
 import { approvalScript } from './approval.ps1'
 import {
@@ -46,7 +46,7 @@ export function startElevatedCommand(
   let unreadableSince: number | null = null
 
   async function prepareAndApprove() {
-    const reply = await machine.repairCommand('RepairCommandPrepare', request)
+    const reply = await machine.repairCommand('RepairCommandPrepare', request, assertAllowed)
     const token = isRecord(reply) && reply.token
     if (!isText(token) || !TOKEN.test(token)) return refuse('管理员命令审批无效')
     assertAllowed()
@@ -54,11 +54,10 @@ export function startElevatedCommand(
   }
 
   async function start() {
-    assertAllowed()
     try {
       await (machine.needsApproval
         ? prepareAndApprove()
-        : machine.repairCommand('RepairCommandStart', request))
+        : machine.repairCommand('RepairCommandStart', request, assertAllowed))
     } catch (error) {
       // Prepared but not approved, or started with its answer lost: neither may run behind a job that has failed.
       await cancel().catch(() => {})

@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -82,9 +82,20 @@ const order = (kind: string, args?: Record<string, unknown>) => repairs().order(
 const shell = (command: unknown, more = {}) => order('shell', { command, ...more })
 const job = (id: string) => repairs().job(session().id, id)
 const ended = (id: string, expected: object) => expect.poll(() => job(id)).toMatchObject(expected)
+const polls = () => platform.controls.requests.filter(({ path }) => path.endsWith('/poll'))
+/** Without the client noticing that its login has changed. */
+function readAs(reader: typeof login) {
+  const now = login
+  login = reader
+  try {
+    return steward.read(PAGE)
+  } finally {
+    login = now
+  }
+}
 const echo = (text: string) => `echo ${text}`
-/** Prints, and then runs until somebody ends it. */
-const endless = `"${process.execPath}" -e "console.log('begun');setInterval(()=>{},1000)"`
+/** Prints, and then runs until somebody ends it or its shell: Wine can't end a whole tree of processes. */
+const endless = `"${process.execPath}" -e "console.log('begun');setInterval(()=>process.kill(process.ppid,0),50)"`
 
 test.each([{}, { elevated: true }])(
   'a command runs once, and all that it prints arrives: %o',
@@ -158,22 +169,35 @@ test('a consent whose request got lost reaches the platform all the same', async
 test('nothing starts for a login that ended while the platform was being asked', async () => {
   await open()
   platform.controls.next.hang('POST /me/ai-repair-sessions/{id}/poll')
-  const polls = () => platform.controls.requests.filter(({ path }) => path.endsWith('/poll'))
   await expect.poll(() => polls().at(-1)?.status).toBe(0)
   const id = order('repair_service')
-  login = { ...login!, id: 'another' }
+  const before = login!
+  login = { ...before, id: 'another' }
   platform.controls.next.clear()
-  await expect
-    .poll(() => steward.read(PAGE))
-    .toMatchObject({
-      fullAccess: false,
-      error: '账号或在线会话已变更',
-    })
+  await expect.poll(() => readAs(before)).toMatchObject({ fullAccess: false, error: '账号或在线会话已变更' })
   expect([action.mock.calls, job(id).state]).toEqual([[], 'running'])
+})
+
+test('another login can neither steer the session nor see what was done in it', async () => {
+  await open()
+  const id = order('inspect')
+  await expect.poll(() => steward.read(PAGE)?.jobs).toMatchObject([{ id, state: 'succeeded' }])
+  login = { ...login!, id: 'another' }
   await expect(steward.message(PAGE, '在吗')).rejects.toThrow('修复会话已结束')
   await expect(steward.output(PAGE, id, 'stdout', 0)).rejects.toThrow('执行记录不存在')
-  login = { id: 'another', token: 'another' }
-  expect(steward.read(PAGE)).toBeNull()
+  expect(readAs({ id: 'another', token: 'another' })).toBeNull()
+})
+
+test('signing out ends a command while the platform’s answer is still to come', async () => {
+  await open()
+  const id = shell(endless)
+  await ended(id, { stdout: 'begun\n' })
+  platform.controls.next.hang('POST /me/ai-repair-sessions/{id}/poll')
+  await expect.poll(() => polls().at(-1)?.status).toBe(0)
+  login = null
+  steward.signedOut()
+  const state = path.join(folder, session().id, id, 'state.json')
+  await expect.poll(() => readFile(state, 'utf8')).toContain('cancelled')
 })
 
 test('what a killed client had begun is not done again', async () => {
@@ -201,13 +225,14 @@ test('an executor that dies leaves its command unconfirmed', async () => {
     state: 'unknown',
     result: { error: '不支持的 shell：fish' },
   })
-  const killer = `"${process.execPath}" -e "console.log('last');process.kill(process.ppid,'SIGKILL')"`
-  const direct = process.platform === 'win32' ? killer : `exec ${killer}`
-  await ended(shell(direct), {
-    state: 'unknown',
-    stdout: 'last\n',
-    result: { error: '命令执行器已退出，结果未确认；不会重复执行' },
-  })
+  let executor = 0
+  const trace = { nativeEnvironment: null, spawned: (pid = 0) => void (executor = pid), finished: () => {} }
+  machine.traces = { openHelperCommandTrace: () => trace }
+  const id = shell(`"${process.execPath}" -e "console.log('last');setTimeout(()=>{},500)"`)
+  await ended(id, { stdout: 'last\n' })
+  process.kill(executor, 'SIGKILL')
+  const error = '命令执行器已退出，结果未确认；不会重复执行'
+  await ended(id, { state: 'unknown', result: { error } })
   machine.helperProgram = () => path.join(folder, 'missing')
   await ended(shell(echo('x')), { state: 'unknown', result: { error: expect.stringContaining('ENOENT') } })
 })
@@ -236,8 +261,27 @@ test('a closed session ends although the platform refuses what is left of it', a
   await vi.waitFor(() => steward.start(PAGE, {}, true, CONVERSATION + 1), { timeout: 10_000 })
 })
 
-test('the machine’s logs follow no redirect', async () => {
-  const elsewhere = { status: 307, headers: { Location: '/api/v1/elsewhere' } }
+test('a session that the platform knows no more makes room for another in the same conversation', async () => {
+  await open()
+  platform.controls.next.fail('POST /me/ai-repair-sessions/{id}/poll', { status: 404 }, Infinity)
+  await expect.poll(() => steward.read(PAGE)?.fullAccess).toBe(false)
+  await vi.waitFor(() => open(), { timeout: 10_000 })
+  expect(steward.read(PAGE)).toMatchObject({ fullAccess: true, error: '' })
+})
+
+// Windows lets only administrators make such a link.
+test.skipIf(process.platform === 'win32')('a job that can’t be put on record never runs', async () => {
+  await open()
+  await rm(path.join(folder, session().id), { recursive: true })
+  await symlink(path.join(folder, 'missing'), path.join(folder, session().id))
+  const error = expect.stringContaining('无法保存本地回执，动作没有执行')
+  await ended(order('reconnect'), { state: 'failed', result: { error } })
+  expect(action).not.toHaveBeenCalled()
+})
+
+test('no request follows a redirect', async () => {
+  // Not 307: Node.js itself can't send such a body twice.
+  const elsewhere = { status: 302, headers: { Location: '/api/v1/elsewhere' } }
   platform.controls.next.fail('POST /me/ai-repair-sessions', elsewhere)
   await expect(open()).rejects.toThrow('网络连接失败')
   expect(platform.controls.requests.at(-1)?.path).toBe('/me/ai-repair-sessions')

@@ -94,8 +94,7 @@ export function createStewardRepairClient(deps: Deps) {
     if (!fullAccess) return view(known)
     if (Object.keys(localResult).length > 0) await requests.patch(known, { local_result: localResult })
     const open = openRun(known.owner) ?? refuse('修复会话已结束')
-    // A lost answer is the pump's: it tells the platform until it knows.
-    if (!open.fullAccess) await permission.change(open, true).catch(() => {})
+    if (!open.fullAccess) await permission.change(open, true)
     return view(open)
   }
 
@@ -189,6 +188,11 @@ export function createStewardRepairClient(deps: Deps) {
 
     async localResult(owner: number, result: Fields) {
       await requests.patch(openRun(owner) ?? refuse('修复会话已结束'), { local_result: result })
+    },
+
+    /** What runs here for the login that has ended stops now, however long the platform's next answer takes. */
+    signedOut() {
+      if (run) isOver(run)
     },
 
     async close(owner: number) {

@@ -21,11 +21,18 @@ const compress = promisify(gzip)
 const encode = encodeURIComponent
 
 /** The platform has answered, and said no. */
-export class RefusedRequest extends Error {}
+export class RefusedRequest extends Error {
+  constructor(
+    readonly status: number,
+    message: string,
+  ) {
+    super(message)
+  }
+}
 
 function refusalOf(status: number, reply: unknown): RefusedRequest {
   const message = isRecord(reply) && isRecord(reply.error) && reply.error.message
-  return new RefusedRequest(isText(message) && message ? message : `AI 修复请求失败（${status}）`)
+  return new RefusedRequest(status, isText(message) && message ? message : `AI 修复请求失败（${status}）`)
 }
 
 export type StewardRequests = ReturnType<typeof createStewardRequests>

@@ -7,8 +7,8 @@ import type { PermissionChange } from './permission'
  * stopped.
  *
  *   phase     meanwhile                                          leaves it when
- *   open      jobs are taken, run and reported                   the page closes it or is gone, or the platform closed it
- *                                                                                                          → closing
+ *   open      jobs are taken, run and reported                   the page closes it or is gone, or the platform has
+ *                                                                closed it or refuses whatever is sent     → closing
  *   closing   nothing starts; the last job is stopped, and       no job is left, or the platform refuses whatever is
  *             what it printed still goes out                     sent                                      → stopped
  *   stopped   the page may still read what happened              another session takes its place
