@@ -1,6 +1,6 @@
 import { isRecord } from '../ipc/read'
+import type { Clock } from '../system/clock'
 import { errorCodeOf } from '../system/error-code'
-import type { Clock } from './clock'
 import { normalizeCoreStatus, readPeerRows, type CoreHost, type StopTarget } from './core-status'
 import type { HelperLifecycle } from './lifecycle'
 import type { HelperLink } from './link'

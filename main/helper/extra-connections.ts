@@ -1,6 +1,6 @@
 import { isRecord, isText } from '../ipc/read'
+import type { Clock } from '../system/clock'
 import { HelperClient } from './client'
-import type { Clock } from './clock'
 import type { HelperLink } from './link'
 import type { HelperHello, HelperPurpose } from './protocol'
 

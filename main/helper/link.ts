@@ -1,6 +1,6 @@
 import type { RepairResult } from '../../bridge/records/repair'
+import type { Clock } from '../system/clock'
 import { HelperClient } from './client'
-import type { Clock } from './clock'
 import type { HelperLifecycle } from './lifecycle'
 import type { HelperAddress } from './protocol'
 

@@ -1,6 +1,6 @@
 import type { OverlayFinding } from '../../bridge/records/overlay'
 import type { RepairResult } from '../../bridge/records/repair'
-import { systemClock, type Clock } from './clock'
+import { systemClock, type Clock } from '../system/clock'
 import { createCoreControl } from './core'
 import type { CoreHost } from './core-status'
 import { createExtraConnections } from './extra-connections'

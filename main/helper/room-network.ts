@@ -1,6 +1,6 @@
 import type { QualityStats, OverlayQuality, PeerTestReport } from '../../bridge/records/overlay'
 import { isRecord, isText } from '../ipc/read'
-import type { Clock } from './clock'
+import type { Clock } from '../system/clock'
 import { readFindings } from './findings'
 import type { HelperLink } from './link'
 import type { OverlayHost } from './overlay-host'

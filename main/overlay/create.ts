@@ -2,10 +2,10 @@ import { networkInterfaces } from 'node:os'
 import type { RepairResult } from '../../bridge'
 import type { OverlayHost } from '../helper'
 import type { CoreHost } from '../helper/core-status'
+import { systemClock } from '../system/clock'
 import { runMaintenanceAcross, shutdownAcross } from './across-controllers'
 import { CoreBackend } from './backends/core-backend'
 import { MockBackend } from './backends/mock-backend'
-import { systemClock } from './clock'
 import { OverlayController, type RoomNetwork } from './controller'
 
 interface Deps<Progress extends unknown[]> {

@@ -9,8 +9,8 @@ import {
   type OverlayTrace,
 } from '../../bridge'
 import type { OverlayHost } from '../helper'
+import type { Clock } from '../system/clock'
 import type { OverlayBackend } from './backends/backend'
-import type { Clock } from './clock'
 import { OverlayHistory } from './history/history'
 import { coreGone, type RunningCore } from './running-core'
 

@@ -1,8 +1,8 @@
 import type { LadderRung } from '@vostrala/api/records/net'
 import type { OverlayTarget } from '../../bridge'
 import type { OverlayHost } from '../helper'
+import type { Clock } from '../system/clock'
 import type { CoreSample, OverlayBackend } from './backends/backend'
-import type { Clock } from './clock'
 
 /** Time passes only when told, and no step runs by itself: an hour is over as soon as its work is done. */
 export class ManualClock implements Clock {
@@ -18,6 +18,8 @@ export class ManualClock implements Clock {
     this.alarms.add(alarm)
     return () => void this.alarms.delete(alarm)
   }
+
+  pause = (ms: number) => new Promise<void>((resolve) => void this.after(ms, resolve))
 
   pass(ms: number) {
     this.time += ms

@@ -2,9 +2,9 @@ import path from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
 import type { Machine } from '../../../main/diagnostics/evidence/machine'
-import type { Clock } from '../../../main/overlay/clock'
 import { OverlayHistory } from '../../../main/overlay/history/history'
 import { ManualClock, teammate } from '../../../main/overlay/scripted-network.fixture'
+import type { Clock } from '../../../main/system/clock'
 
 const STEP_MS = 1000
 const STEPS_AN_HOUR = 3_600_000 / STEP_MS
@@ -29,6 +29,7 @@ export function createDay() {
     wall: time.wall,
     now: time.now,
     after: (ms, run) => time.after(ms, run),
+    pause: time.pause,
     every(ms, run) {
       let stop = time.after(ms, again)
       function again() {

@@ -54,10 +54,21 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
       session: () => online,
       networkHistory: history.snapshot.bind(history),
       helper: async () => ({ host: { pid: 1 }, quality_history: { samples: history.snapshot().samples } }),
-      relayEndpoints() {
-        throw new Error('no machine to look at: each report has the logs instead')
+      relayEndpoints: () => [],
+      resourceDir: folder,
+      clientResourceDir: folder,
+      appArchive: logPaths.helper,
+      platform: 'linux',
+      run: async () => ({ error: null, stdout: '', stderr: '' }),
+      persistentHistory: journal.snapshot,
+      environment: async () => ({}),
+      helperService: {
+        logPaths,
+        lifecycle: { helperLifecycleHistory: () => [] },
+        serviceState: async () => ({}),
+        traces: { readHelperCommandTraces: async () => null },
+        probes: { optionalProbeFailures: () => [] },
       },
-      helperService: { logPaths, lifecycle: { helperLifecycleHistory: () => [] } },
       async fetch(_url: string, { body }: { body: Buffer }) {
         const hour = (clock.now() - start) / HOUR
         if (hour >= 8 && hour < 10) throw new Error('offline')
@@ -69,6 +80,7 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
       },
     }) as unknown as DiagnosticContext
 
+  const journal = createIncidentJournal(() => account, clock.wall)
   const made = createFeedbackSpool({ scope: () => account, isSavedAccount: () => true, context })
   const spool: FeedbackSpool = {
     ...made,
@@ -76,7 +88,6 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     completeEvidence: (...addition) => hold(made.completeEvidence(...addition)),
     resume: () => hold(made.resume()),
   }
-  const journal = createIncidentJournal(() => account, clock.wall)
   const reporter = createAutoDiagnosticsReporter({ context, journal, spool })
   const state: OverlayState = { ...room, quality }
   const capture = createQualityWindowCapture({

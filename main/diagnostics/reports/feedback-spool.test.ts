@@ -232,6 +232,21 @@ test('holds eight entries, and none for longer than a day', async () => {
   await expect(stat(path.join(root, '9'))).rejects.toThrow('ENOENT')
 })
 
+test('a clock that was a year ahead holds nothing up once it is right again', async () => {
+  platform = () => refusal(503)
+  const spool = start()
+  pass(365 * 24 * HOUR)
+  await fail(spool)
+  await spool.resume()
+  pass(-365 * 24 * HOUR)
+  platform = accept
+  await fail(spool)
+  pass(HOUR)
+  await spool.resume()
+  expect(reports).toHaveLength(2)
+  expect((await read()).entries).toEqual([])
+})
+
 test('an entry waits for what is to be added, and takes no addition once it is on its way', async () => {
   const spool = start()
   const open = () => spool.enqueueEvidence('quality_window', '5', { status: 'collecting' }, {}, 75 * SECOND)

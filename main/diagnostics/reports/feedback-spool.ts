@@ -1,42 +1,21 @@
 import { randomUUID } from 'node:crypto'
-import { promisify } from 'node:util'
-import { gzip } from 'node:zlib'
 import type { LowRatingReport } from '../../../bridge'
-import type { AccountScope, AccountStoreDeps, Fields, NetworkHistory } from '../context'
-import { postDiagnosticReport } from '../post-report'
-import { openAccountFolder } from '../records/account-folder'
-import { createFlushable, createOperationQueue } from '../records/operation-queue'
+import type { AccountStoreDeps, Fields } from '../context'
+import { createFlushable } from '../records/operation-queue'
 import { reportOwner, type ReportOwner } from '../report-owner'
-import { applyAnswer } from './spool/answer'
-import { batchHistory, closeForReport, describeBatch, reducedReport } from './spool/batch-report'
+import { createFeedbackDelivery } from './spool/delivery'
 import { feedbackProjection, signalProjection } from './spool/projection'
+import { createSpoolAccess } from './spool/spool-access'
 import {
-  createBatch,
-  hasRoom,
   isRoomId,
   MAX_BYTES,
   MAX_ENTRIES,
   placeEntry,
-  readBatchReport,
-  readSpoolFile,
   RETENTION_MS,
-  writeSpoolFile,
-  type FeedbackEntry,
-  type FeedbackSpoolFile,
   type SignalKind,
 } from './spool/spool-file'
-import { uploadDiagnosticReport } from './upload'
 
-const RETRY_MS = 60_000
-const BATCH_SPACING_MS = 900_000
 const MAX_DELAY_MS = 90_000
-const UPLOAD_LIMIT_MS = 20_000
-
-interface OpenSpool {
-  file: FeedbackSpoolFile
-  hasExpired: boolean
-  save: () => Promise<void>
-}
 
 export type FeedbackSpool = ReturnType<typeof createFeedbackSpool>
 
@@ -54,100 +33,13 @@ const frozenNow = () => ({
  * Nothing here rejects.
  */
 export function createFeedbackSpool(deps: AccountStoreDeps) {
-  const { scope, isSavedAccount, context } = deps
-  const queue = createOperationQueue()
-  /** The entries of the report that is being collected. */
-  const freezing = new Set<string>()
-  let isUploading = false
-  spools.add(queue)
-
-  /** For one read and one write. A report being collected asks for the snapshot, and would wait here for itself. */
-  const open = <Result>(
-    { directory, key }: AccountScope,
-    use: (spool: OpenSpool) => Promise<Result> | Result,
-  ) =>
-    queue.run(async () => {
-      // Or the folder of an account that was removed meanwhile would come back.
-      const checkAccount = () => {
-        if (!isSavedAccount(key)) throw new Error('scope_removed')
-      }
-      checkAccount()
-      const folder = await openAccountFolder(directory, 'unsafe_scope')
-      const { file, hasExpired } = await readSpoolFile(folder, key, Date.now())
-      const save = () => {
-        checkAccount()
-        return writeSpoolFile(folder, file)
-      }
-      return use({ file, hasExpired, save })
-    })
-  const read = (account: AccountScope) => open(account, ({ file }) => file)
+  const { scope, context } = deps
+  const access = createSpoolAccess(deps)
+  const { open, read } = access
+  const { resume, isOnItsWay } = createFeedbackDelivery(deps, access)
+  spools.add(access.queue)
 
   const secretsOf = ({ session }: ReportOwner) => [...context().secrets, session.token]
-
-  /** Makes the report of what is ready and stores it; nothing when nothing is due. */
-  async function stage(owner: ReportOwner, { entries, collect_after: collectAfter }: FeedbackSpoolFile) {
-    const now = Date.now()
-    const chosen = entries.filter(({ ready_at = 0 }) => ready_at <= now)
-    if (now < collectAfter || chosen.length === 0) return
-    const ids = chosen.map(({ id }) => id)
-    for (const id of ids) freezing.add(id)
-    await open(owner.account, async ({ file, save }) => {
-      file.collect_after = now + BATCH_SPACING_MS
-      file.next_at = now + RETRY_MS
-      await save()
-    })
-
-    const reportId = randomUUID()
-    const persist = (bytes: Buffer) =>
-      open(owner.account, async ({ file, save }) => {
-        // What was gathered since the change tells of the next account's network.
-        if (!owner.isCurrent()) throw new Error('account_changed')
-        const isChosen = ({ id }: FeedbackEntry) => ids.includes(id)
-        if (file.entries.filter(isChosen).length < ids.length)
-          throw new Error('evidence_expired_during_collection')
-        file.batch = createBatch(reportId, ids, bytes, Date.now())
-        // One that can't be read back would make the whole file invalid.
-        await readBatchReport(file.batch)
-        for (const entry of file.entries.filter(isChosen)) delete entry.history
-        if (!hasRoom(file)) throw new Error('spool_quota')
-        await save()
-      })
-
-    const closed = chosen.map(closeForReport)
-    const description = describeBatch(closed)
-    const history = batchHistory(closed, now)
-    const delivery = { reportId, persist, stageOnly: true } as const
-    // The report takes this record over as it is.
-    const networkHistory = () => history as Fields & NetworkHistory
-    try {
-      await uploadDiagnosticReport(description, { ...context(), networkHistory, delivery })
-    } catch (failure) {
-      if ((await read(owner.account)).batch) return
-      const secrets = secretsOf(owner)
-      const report = await reducedReport({ id: reportId, description, history, failure, secrets }, context())
-      await persist(await promisify(gzip)(JSON.stringify(report)))
-    }
-  }
-
-  async function deliver(owner: ReportOwner) {
-    const { account, session, isCurrent } = owner
-    const file = await read(account)
-    if (!isCurrent() || file.entries.length === 0 || Date.now() < file.next_at) return
-    if (!file.batch) await stage(owner, file)
-    const { batch } = await read(account)
-    if (!batch || !isCurrent()) return
-
-    const { apiOrigin, fetch } = context()
-    const bytes = Buffer.from(batch.bytes, 'base64')
-    const delivery = { apiOrigin, session, isCurrent, limitMs: UPLOAD_LIMIT_MS, fetch }
-    const answer = await postDiagnosticReport(bytes, delivery).catch(() => null)
-    await open(account, async ({ file: now, save }) => {
-      if (now.batch?.id !== batch.id) return
-      if (answer) await applyAnswer(now, now.batch, answer)
-      else now.next_at = Date.now() + RETRY_MS
-      await save()
-    })
-  }
 
   return {
     async enqueue(rating: LowRatingReport, history: object): Promise<void> {
@@ -206,8 +98,7 @@ export function createFeedbackSpool(deps: AccountStoreDeps) {
           signal: { ...entry.signal, data: { ...entry.signal.data, ...added } },
           ready_at: isReady ? Date.now() : entry.ready_at,
         }
-        const isOnItsWay = freezing.has(id) || file.batch?.entry_ids.includes(id)
-        if (isOnItsWay) placeEntry(file, { ...completed, id: randomUUID() })
+        if (isOnItsWay(id, file)) placeEntry(file, { ...completed, id: randomUUID() })
         else placeEntry(file, completed, index)
         await save()
       }).catch(() => {})
@@ -238,19 +129,6 @@ export function createFeedbackSpool(deps: AccountStoreDeps) {
       }).catch(() => {})
     },
 
-    /** Sends what is due, one report at a time. */
-    async resume(): Promise<void> {
-      if (isUploading) return
-      isUploading = true
-      try {
-        const owner = reportOwner(deps)
-        if (owner) await deliver(owner)
-      } catch {
-        // What isn't confirmed is sent again when its time comes.
-      } finally {
-        freezing.clear()
-        isUploading = false
-      }
-    },
+    resume,
   }
 }

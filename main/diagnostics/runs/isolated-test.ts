@@ -228,18 +228,10 @@ export async function runIsolatedTest(
     }
   }
 
+  /** The platform isn't kept waiting for the core: whoever signs out meanwhile can't give the network back any more. */
   async function cleanUp() {
-    const isDown = await overlay.shutdown().then(
-      () => true,
-      () => false,
-    )
-    const isReleased =
-      !isAllocated ||
-      (await network.release().then(
-        () => true,
-        () => false,
-      ))
-    return isDown && isReleased ? 'pass' : 'warn'
+    const steps = await Promise.allSettled([overlay.shutdown(), isAllocated && network.release()])
+    return steps.every(({ status }) => status === 'fulfilled') ? 'pass' : 'warn'
   }
 
   try {

@@ -51,6 +51,7 @@ function surroundings() {
     diagnosticHistory: () => ({ events: [{ kind: 'core', line: `--network-secret ${SECRET}` }] }),
     async shutdown() {
       calls.push('shutdown')
+      await new Promise((resolve) => setTimeout(resolve, 5000))
       if (now.isStuck) throw new Error('本机组网尚未停止')
     },
   }
@@ -243,9 +244,10 @@ test.each<[string, (test: ReturnType<typeof surroundings>) => void, string | nul
   await vi.advanceTimersByTimeAsync(1000)
   expect(runner.read(PAGE, id).state).toBe('running')
   end(test)
-  await vi.advanceTimersByTimeAsync(200)
-  await test.ended()
+  // Before the core is down: the account may be signed out by then.
+  await vi.advanceTimersByTimeAsync(500)
   expect(calls.slice(-2)).toEqual(['shutdown', `DELETE /api/v1/me/network-tests/${id}`])
+  await test.ended()
   if (!uploaded) {
     expect([runner.currentReport(PAGE), runner.snapshot(), test.upload.mock.calls]).toEqual([null, null, []])
     return expect(() => runner.read(PAGE, id)).toThrow('联网测试不存在或账号已切换')

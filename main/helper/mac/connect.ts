@@ -1,4 +1,4 @@
-import type { Clock } from '../clock'
+import type { Clock } from '../../system/clock'
 import type { HelperLifecycle } from '../lifecycle'
 import { OPEN_BUDGET, type HelperLink } from '../link'
 import type { MacDaemon } from './daemon'

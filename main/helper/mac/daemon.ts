@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { RepairStage } from '../../../bridge/records/repair'
-import type { Clock } from '../clock'
+import type { Clock } from '../../system/clock'
 import type { MacEvidence } from '../evidence/mac-evidence'
 import type { RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { RepairResult, RepairStage } from '../../../bridge/records/repair'
+import type { Clock } from '../../system/clock'
 import { errorCodeOf } from '../../system/error-code'
-import type { Clock } from '../clock'
 import type { RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'
 import type { HelperLink } from '../link'

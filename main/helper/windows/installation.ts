@@ -1,6 +1,6 @@
 import path from 'node:path'
 import type { RepairResult } from '../../../bridge/records/repair'
-import type { Clock } from '../clock'
+import type { Clock } from '../../system/clock'
 import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 import type { Installation, RepairProgress } from '../installation'
 import type { HelperLifecycle } from '../lifecycle'

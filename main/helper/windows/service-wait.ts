@@ -1,5 +1,5 @@
 import { isRecord } from '../../ipc/read'
-import type { Clock } from '../clock'
+import type { Clock } from '../../system/clock'
 import type { WindowsServiceSnapshot } from '../evidence/windows-service'
 
 interface Wait {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { OverlayQualityRecord, OverlayState } from '../../../bridge'
+import type { Clock } from '../../system/clock'
 import type { CoreSample } from '../backends/backend'
-import type { Clock } from '../clock'
 import { BoundedLog } from './bounded-log'
 import { broadcastRelayDelta, sanitizeBroadcastRelay, type BroadcastRelayRecord } from './broadcast-relay'
 import {
@@ -178,7 +178,7 @@ export class OverlayHistory {
     }
   }
 
-  /** A copy that stays as it is; with a room, only the entries of that room. */
+  /** Stays as it is, since no entry ever changes; with a room, only the entries of that room. */
   snapshot(roomId?: string): OverlayHistorySnapshot {
     const now = this.clock.now()
     const pick = <Entry extends EntryFields>(log: BoundedLog<Entry>) => {
@@ -186,7 +186,7 @@ export class OverlayHistory {
       return log.list().filter((entry) => roomId === undefined || entry.room_id === roomId)
     }
     const step = roomId === undefined || roomId === this.roomId ? this.activeStep : null
-    return structuredClone({
+    return {
       schema_version: 1,
       session_id: this.sessionId,
       retention_ms: BoundedLog.RETENTION_MS,
@@ -206,6 +206,6 @@ export class OverlayHistory {
       event_limits: { critical: this.events.cap, ordinary: this.ordinaryEvents.cap },
       samples: pick(this.samples),
       runtime: pick(this.runtime),
-    })
+    }
   }
 }

@@ -1,6 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { readCodePage } from '../code-page'
 import { thisMachine, windowsTool, type Machine } from '../machine'
 import { findWindowsCrash, type CrashSearch, type WindowsCrash } from './windows-crash-events'
 
@@ -20,7 +21,7 @@ async function searchEventLog(search: CrashSearch, { env, run }: Machine): Promi
   )
   // An unread log says nothing about crashes.
   if (error) throw error
-  return findWindowsCrash(stdout, search)
+  return findWindowsCrash(await readCodePage(stdout), search)
 }
 
 async function searchReports({ name, from, to }: CrashSearch, home: string): Promise<GameCrashRecord | null> {

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { freemem } from 'node:os'
 import type { OverlayTrace } from '../../../../bridge'
 import { isRecord, isText } from '../../../ipc/read'
-import { systemClock, type Clock } from '../../../overlay/clock'
+import { systemClock, type Clock } from '../../../system/clock'
 import type { Fields } from '../../context'
 import { createOperationQueue } from '../../records/operation-queue'
 import type { GameCrashRecord } from './crash-lookup'
@@ -110,7 +110,7 @@ export function createGameProcessWatcher({
       ...(processStartedAt && { process_started_at: processStartedAt }),
       crash_capture_status: process.captureStatus ?? 'process_birth_unavailable',
     }
-    await new Promise<void>((resolve) => void clock.after(crashDelayMs, resolve))
+    await clock.pause(crashDelayMs)
     await lookups.run(async () => {
       if (!isOwners()) return
       Object.assign(exit, await findCrash(process))

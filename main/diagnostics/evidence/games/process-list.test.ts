@@ -1,4 +1,6 @@
+import iconv from 'iconv-lite'
 import { expect, test } from 'vitest'
+import type { ProcessRunner } from '../../../system/process-runner'
 import { gameProcessTargets, listProcesses } from './process-list'
 
 const games = [
@@ -44,3 +46,15 @@ test.each([
   const run = async () => ({ error: null, stdout, stderr: '' })
   expect(await listProcesses({ platform, env: {}, run })).toEqual(expected)
 })
+
+test.each(['cp936', 'utf8'])(
+  'a program with a Chinese name is found on a machine with %s',
+  async (codePage) => {
+    const run: ProcessRunner = async (_file, _args, { encoding }) => {
+      const stdout = iconv.encode('"三国.exe","44","Console","1","12 K"', codePage).toString(encoding)
+      return { error: null, stdout, stderr: '' }
+    }
+    const rows = await listProcesses({ platform: 'win32', env: {}, run })
+    expect(rows).toEqual([{ pid: 44, name: '三国.exe', memKb: 12 }])
+  },
+)

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import type { CatalogGame } from '@vostrala/api/records/catalog'
 import { isText } from '../../../ipc/read'
+import { readCodePage } from '../code-page'
 import { thisMachine, windowsTool, type Machine } from '../machine'
 
 const LIMITS = { timeout: 4000, maxBuffer: 8_388_608, encoding: 'latin1' } as const
@@ -39,7 +40,8 @@ export async function listProcesses({ platform, env, run }: Machine = thisMachin
     : await run('/bin/ps', ['-axo', 'pid=,rss=,comm='], LIMITS)
   if (error) throw error
   const read = isWindows ? readWindowsRow : readRow
-  return stdout.split(/\r?\n/).flatMap((line) => read(line) ?? [])
+  const lines = (await readCodePage(stdout)).split(/\r?\n/)
+  return lines.flatMap((line) => read(line) ?? [])
 }
 
 /** Which game of the catalog each program's name stands for. */

@@ -1,5 +1,5 @@
 import { isText } from '../../../ipc/read'
-import type { Clock } from '../../../overlay/clock'
+import type { Clock } from '../../../system/clock'
 import { errorCodeOf } from '../../../system/error-code'
 import type { RunError } from '../../../system/process-runner'
 import type { RoomRecord } from '../../context'

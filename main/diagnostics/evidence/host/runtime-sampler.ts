@@ -1,5 +1,5 @@
 import { freemem } from 'node:os'
-import { systemClock, type Clock } from '../../../overlay/clock'
+import { systemClock, type Clock } from '../../../system/clock'
 import type { Fields } from '../../context'
 import { thisMachine, type Machine } from '../machine'
 import { listInterfaces } from '../network/environment'

@@ -7,7 +7,7 @@ const PHASES = ['udp_endpoints', 'tcp_endpoints', 'firewall', 'complete']
 const BUDGET_MS = 8000
 
 export const isProgramName = (name: unknown): name is string =>
-  typeof name === 'string' && /^[\w .-]{1,80}\.exe$/i.test(name)
+  typeof name === 'string' && /^[\p{L}\p{N}_ .-]{1,80}\.exe$/iu.test(name)
 
 export function gameNetworkScript(games: GameProcess[]): string {
   const selected = games.filter(({ pid, name }) => isPid(pid) && isProgramName(name)).slice(0, MOST_GAMES)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isIPv4 } from 'node:net'
 import type { OnlineSession, OverlayState } from '../../../../bridge'
-import { systemClock, type Clock } from '../../../overlay/clock'
+import { systemClock, type Clock } from '../../../system/clock'
 import type { Fields, RoomRecord } from '../../context'
 import { MOST_GAMES, type GameProcess } from '../games/process-list'
 import { trimLanEvidence, type ObservationTarget } from './lan-observation'

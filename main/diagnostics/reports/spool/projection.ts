@@ -27,8 +27,8 @@ const HISTORY_MEMBERS = [
   'lan_observation_schedule',
   'game_process_watch',
 ]
-/** In this order: samples are the last to go. */
-const SHORTENED = ['runtime', 'lan_observations', 'events', 'samples']
+/** The most telling first: each of the others gets what room is left. */
+const LONG_LISTS = ['samples', 'events', 'lan_observations', 'runtime']
 
 /** Free text, places on the disk and secrets. */
 const PRIVATE_KEY =
@@ -45,31 +45,54 @@ function clean(value: unknown, depth = 0): unknown {
       .slice(-MAX_LIST)
       .map((item) => clean(item, depth + 1))
       .filter((item) => item !== undefined)
-  if (isRecord(value)) {
-    const members = Object.entries(value)
-      .filter(([key, item]) => !PRIVATE_KEY.test(key) || isLinkPath(key, item))
-      .slice(0, MAX_MEMBERS)
-      .map(([key, item]) => [key, clean(item, depth + 1)] as const)
-    return Object.fromEntries(members.filter(([, item]) => item !== undefined))
+  if (!isRecord(value))
+    return value === null || typeof value === 'boolean' || Number.isFinite(value) ? value : undefined
+  // A loop: there are tens of thousands of members, and lists of them take three times as long.
+  const kept: Fields = {}
+  let count = 0
+  for (const key of Object.keys(value)) {
+    const item = value[key]
+    if (PRIVATE_KEY.test(key) && !isLinkPath(key, item)) continue
+    if (++count > MAX_MEMBERS) break
+    const cleaned = clean(item, depth + 1)
+    if (cleaned !== undefined) kept[key] = cleaned
   }
-  return value === null || typeof value === 'boolean' || Number.isFinite(value) ? value : undefined
+  return kept
 }
 
 const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value))
 
-/** Takes the oldest entries out of the four long lists, all but each list's first. */
-function shortenHistory(history: Fields, dropped: Record<string, number>) {
-  let size = sizeOf(history)
-  for (const name of SHORTENED) {
+const firstAndLast = (list: Fields[]) => list.filter((_, index) => index === 0 || index === list.length - 1)
+
+/**
+ * Takes over what there is room for: of each long list its first entry and the newest ones. The others aren't even
+ * looked at, since a full history is several times too long and this process has a room to watch over.
+ */
+function takeWhatFits(history: Fields, dropped: Record<string, number>): Fields {
+  const lists = LONG_LISTS.flatMap((name) => {
     const list = history[name]
-    if (!Array.isArray(list)) continue
-    let count = 0
-    // Each element brings a comma.
-    while (size > BUDGET && list.length - count > 2) size -= sizeOf(list[++count]) + 1
-    if (count === 0) continue
-    list.splice(1, count)
-    dropped[name] = count
+    return Array.isArray(list) ? [{ name, entries: list.filter(isRecord).slice(-MAX_LIST) }] : []
+  })
+  const ends = lists.map(({ name, entries }) => [name, firstAndLast(entries)])
+  const short: Fields = { ...history, ...Object.fromEntries(ends) }
+  const members = HISTORY_MEMBERS.filter((name) => name in short).map((name) => [name, short[name]])
+  const taken = clean(Object.fromEntries(members)) as Fields
+
+  let room = BUDGET - sizeOf(taken)
+  for (const { name, entries } of lists) {
+    const between = entries.slice(1, -1)
+    const newest: unknown[] = []
+    for (const entry of between.toReversed()) {
+      const item = clean(entry, 2)
+      // Each element brings a comma.
+      room -= sizeOf(item) + 1
+      if (room < 0) break
+      newest.push(item)
+    }
+    ;(taken[name] as unknown[]).splice(1, 0, ...newest.toReversed())
+    if (newest.length < between.length) dropped[name] = between.length - newest.length
   }
+  return taken
 }
 
 type PlacedList = [path: string, list: unknown[]]
@@ -100,11 +123,9 @@ function cutLargestList(history: Fields, dropped: Record<string, number>) {
  * short names, within a budget.
  */
 export function feedbackProjection(history: object, secrets: readonly string[]): Fields {
-  const known = new Map(Object.entries(history))
-  const members = HISTORY_MEMBERS.filter((name) => known.has(name)).map((name) => [name, known.get(name)])
-  const projected = clean(redactObject(Object.fromEntries(members), secrets)) as Fields
   const dropped: Record<string, number> = {}
-  shortenHistory(projected, dropped)
+  const taken = takeWhatFits(Object.fromEntries(Object.entries(history)), dropped)
+  const projected = redactObject(taken, secrets)
   for (let cuts = 0; cuts < MAX_CUTS && sizeOf(projected) > BUDGET; cuts++) cutLargestList(projected, dropped)
   if (sizeOf(projected) > BUDGET) return { status: 'unavailable', reason: 'metadata_budget_exceeded' }
   return { ...projected, feedback_projection: { scope: 'bounded_redacted_metadata', dropped } }

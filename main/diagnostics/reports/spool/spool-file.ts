@@ -13,6 +13,7 @@ const MAX_FILLED_BYTES = 2_096_128
 export const MAX_ENTRIES = 8
 export const RETENTION_MS = 86_400_000
 const MAX_REPORT_BYTES = 6_291_456
+const MAX_PAUSE_MS = 3_600_000
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
 const SIGNAL_KINDS = ['quality_window', 'game_crash', 'join_failure', 'join_recovery', 'discovery'] as const
@@ -130,7 +131,7 @@ export const createBatch = (id: string, entryIds: string[], bytes: Buffer, now: 
 
 /** With one entry of a batch the whole batch has grown too old. */
 function expire(file: FeedbackSpoolFile, now: number): boolean {
-  const old = file.entries.filter(({ frozen_at }) => now - Date.parse(frozen_at) > RETENTION_MS)
+  const old = file.entries.filter(({ frozen_at }) => Math.abs(now - Date.parse(frozen_at)) > RETENTION_MS)
   if (old.length === 0) return false
   const ids = new Set(old.map(({ id }) => id))
   if (file.batch?.entry_ids.some((id) => ids.has(id))) {
@@ -149,6 +150,9 @@ export async function readSpoolFile(folder: AccountFolder, owner: string, now: n
   const file: unknown = text === null ? emptyFile(owner) : JSON.parse(text)
   if (!isSpoolFile(file, owner)) throw new Error('invalid_spool')
   if (file.batch) await readBatchReport(file.batch)
+  // Some set the clock far ahead for a game, and back again: nothing of what was written then may wait for that day.
+  file.next_at = Math.min(file.next_at, now + MAX_PAUSE_MS)
+  file.collect_after = Math.min(file.collect_after, now + MAX_PAUSE_MS)
   return { file, hasExpired: expire(file, now) }
 }
 

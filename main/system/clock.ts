@@ -6,6 +6,8 @@ export interface Clock {
   /** Both return what stops them, and neither keeps the process alive. */
   every(ms: number, run: () => void): () => void
   after(ms: number, run: () => void): () => void
+  /** Ends early, without an error, when the signal aborts. */
+  pause(ms: number, signal?: AbortSignal): Promise<void>
 }
 
 export const systemClock: Clock = {
@@ -19,4 +21,15 @@ export const systemClock: Clock = {
     const timer = setTimeout(run, ms).unref()
     return () => clearTimeout(timer)
   },
+  pause: (ms, signal) =>
+    new Promise((resolve) => {
+      if (signal?.aborted) return resolve()
+      const end = () => {
+        clearTimeout(timer)
+        signal?.removeEventListener('abort', end)
+        resolve()
+      }
+      const timer = setTimeout(end, ms)
+      signal?.addEventListener('abort', end)
+    }),
 }

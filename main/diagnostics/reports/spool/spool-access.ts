@@ -1,0 +1,39 @@
+import type { AccountScope, AccountStoreDeps } from '../../context'
+import { openAccountFolder } from '../../records/account-folder'
+import { createOperationQueue } from '../../records/operation-queue'
+import { readSpoolFile, writeSpoolFile, type FeedbackSpoolFile } from './spool-file'
+
+interface OpenSpool {
+  file: FeedbackSpoolFile
+  hasExpired: boolean
+  save: () => Promise<void>
+}
+
+export type SpoolAccess = ReturnType<typeof createSpoolAccess>
+
+/** The accounts' files, in one operation after another. */
+export function createSpoolAccess({ isSavedAccount }: Pick<AccountStoreDeps, 'isSavedAccount'>) {
+  const queue = createOperationQueue()
+
+  /** For one read and one write. A report being collected asks for the snapshot, and would wait here for itself. */
+  const open = <Result>(
+    { directory, key }: AccountScope,
+    use: (spool: OpenSpool) => Promise<Result> | Result,
+  ) =>
+    queue.run(async () => {
+      // Or the folder of an account that was removed meanwhile would come back.
+      const checkAccount = () => {
+        if (!isSavedAccount(key)) throw new Error('scope_removed')
+      }
+      checkAccount()
+      const folder = await openAccountFolder(directory, 'unsafe_scope')
+      const { file, hasExpired } = await readSpoolFile(folder, key, Date.now())
+      const save = () => {
+        checkAccount()
+        return writeSpoolFile(folder, file)
+      }
+      return use({ file, hasExpired, save })
+    })
+
+  return { queue, open, read: (account: AccountScope) => open(account, ({ file }) => file) }
+}
