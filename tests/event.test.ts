@@ -50,6 +50,8 @@ test('two players sign up, and one founds the team that the other joins until it
   await button(man, '解锁队伍').waitFor()
   await button(nuo, '退出队伍').click()
   await team.getByText('已锁定').waitFor()
+  await nuo.setViewportSize({ width: 380, height: 800 })
+  expect(await findFlaws(nuo)).toEqual([])
 
   await button(man, '复制分享链接').click()
   await expect

@@ -10,7 +10,11 @@ const axeScript = readFileSync(createRequire(import.meta.url).resolve('axe-core/
 export async function findFlaws(page: Page): Promise<string[]> {
   await page.evaluate(settle)
   if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeScript)
-  const { violations, incomplete } = await page.evaluate<AxeResults>('axe.run({ preload: false })')
+  // Chromium itself lets the keyboard reach whatever scrolls.
+  const rules = { 'scrollable-region-focusable': { enabled: false } }
+  const { violations, incomplete } = await page.evaluate<AxeResults>(
+    `axe.run(${JSON.stringify({ preload: false, rules })})`,
+  )
   const undecided = incomplete.find(({ id }) => id === 'color-contrast')?.nodes ?? []
   return [
     ...violations
@@ -32,9 +36,9 @@ async function settle() {
   await Promise.allSettled(passing.map(({ finished }) => finished))
 }
 
-/** In the page. */
+/** In the page. What is meant to scroll, like a wide table, is a region with a name of its own. */
 function sidewaysScrollers() {
-  return [...document.querySelectorAll('*')]
+  return [...document.querySelectorAll('*:not([role="region"][aria-label])')]
     .filter((element) => element.scrollWidth > element.clientWidth)
     .filter((element) => !element.parentElement || /auto|scroll/.test(getComputedStyle(element).overflowX))
     .map((element) => `scrolls sideways: ${element.localName}.${element.className}`)

@@ -40,7 +40,7 @@ test.each([
 
 test('Tab reaches every control, and each shows that it has the focus', async () => {
   const controls = page.locator(
-    '.gallery :is(a, button, input, textarea):not(:disabled, [aria-selected=false])',
+    '.gallery :is(a, button, input, textarea, summary):not(:disabled, [aria-selected=false])',
   )
   const missed = []
   for (const control of await controls.all()) {

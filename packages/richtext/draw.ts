@@ -50,7 +50,8 @@ export function drawNode(node: unknown, assetBase: string, depth = 0): VNodeChil
     case 'table':
       return h(
         'div',
-        { class: 'rich-text-table' },
+        // Where it scrolls the keyboard stops at it, and a screen reader says what it is.
+        { class: 'rich-text-table', role: 'region', 'aria-label': '表格' },
         h('table', { style: { minWidth: `${tableWidth(node)}px` } }, h('tbody', children())),
       )
     case 'image':

@@ -91,6 +91,7 @@ function carousel(count: number) {
       isPrimary: true,
       pointerId: 1,
       target: root.value,
+      currentTarget: root.value,
       clientX,
       clientY,
       ...part,

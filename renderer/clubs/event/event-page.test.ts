@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { h, provide, reactive, ref } from 'vue'
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
 import { invalidateResources } from '../../core/api'
-import { pass, useServedPage } from '../../core/api/served-page.fixture'
-import { text } from '../../login/as-user.fixture'
+import { held, pass, useServedPage } from '../../core/api/served-page.fixture'
+import { control, fill, press, text } from '../../login/as-user.fixture'
 import { teachingScopeKey, type TeachingScope } from '../../teaching'
 import { teachingModelSchemas } from '../../teaching/schemas'
 import { eventOf } from './event.fixture'
@@ -40,6 +40,42 @@ test('an event that was looked at before keeps its own record when all are asked
   await pass()
   await go('/events/cup')
   expect(title()).toBe('cup')
+})
+
+test('a new team’s dialog stays until the page knows the team, which then stands before all others', async () => {
+  const team = (id: number) => ({ id, name: `队伍${id}`, member_count: 1, captain_nickname: '' })
+  const teams = Array.from({ length: 12 }, (_, index) => team(index + 1))
+  const registration = { event_id: 5, status: 'confirmed', team_id: null as number | null, role: 'captain' }
+  const known = held()
+  Object.assign(page.answers, {
+    'GET /events/cup': () => eventOf({ self_service_teams: true }),
+    'GET /events/cup/bracket': () => ({}),
+    'GET /events/5/my-results': () => ({}),
+    'GET /events/5/teams': () => ({ items: teams }),
+    'GET /my/registrations': () => ({ items: [{ ...registration }] }),
+    'POST /events/5/my-team': () => {
+      teams.push(team(13))
+      registration.team_id = 13
+      page.answers['GET /my/registrations'] = known.answer
+      return {}
+    },
+  })
+  await open('/events/cup')
+  const names = () => [...document.querySelectorAll('.team b')].map((name) => name.textContent)
+  expect(names()).toHaveLength(10)
+  await press('下一页队伍')
+  expect(names()).toEqual(['队伍11', '队伍12'])
+
+  await press('建队')
+  await fill('队伍名称', '队伍13')
+  control('创建队伍').click()
+  await pass()
+  expect(text()).toContain('提交中…')
+  await known.give({ items: [registration] })
+  expect(text()).not.toContain('提交中…')
+  expect(text()).toContain('我在「队伍13」· 队长')
+  await press('上一页队伍')
+  expect(names().slice(0, 2)).toEqual(['队伍13', '队伍1'])
 })
 
 test('on a tour’s demo data the page shows its parts and asks the server nothing', async () => {

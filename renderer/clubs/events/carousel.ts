@@ -1,27 +1,10 @@
 import type { Event } from '@vostrala/api/records/events'
-import { computed, ref, shallowRef, watch, type ComputedRef } from 'vue'
-import { horizontalWheel, useMainLayout, windowVisible } from '../../ui'
+import { ref, shallowRef, watch, type ComputedRef } from 'vue'
+import { horizontalWheel, useMainLayout } from '../../ui'
+import { prefersStill, useTurning } from '../turning'
 import { eventCoverClear } from './event-cover'
 
-const TURN_MS = 8000
-const SWIPE_PX = 50
-/** A swipe goes sideways at least this much more than up or down. */
-const SWIPE_SLOPE = 1.5
 const SLIDE_PX = 32
-
-export interface Point {
-  x: number
-  y: number
-}
-
-export const pointOf = ({ clientX, clientY }: MouseEvent): Point => ({ x: clientX, y: clientY })
-
-export function isSwipe(from: Point, to: Point): boolean {
-  const [x, y] = [Math.abs(to.x - from.x), Math.abs(to.y - from.y)]
-  return x > SWIPE_PX && x > y * SWIPE_SLOPE
-}
-
-const prefersStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
 /**
  * A narrow window has no room for the list of events. There they are turned over like pages: by finger, by touch pad,
@@ -34,7 +17,6 @@ export function useEventCarousel(
 ) {
   const narrow = useMainLayout().matches('navigation-bottom')
   const touchCapable = ref(navigator.maxTouchPoints > 0)
-  const swipe = shallowRef<(Point & { id: number }) | null>(null)
   const carouselHovered = ref(false)
   const carouselFocused = ref(false)
   const eventDetail = shallowRef<HTMLElement | null>(null)
@@ -52,6 +34,18 @@ export function useEventCarousel(
     if (count > 1) turnTo((index.value + step + count) % count, step)
   }
 
+  const turning = useTurning(
+    advance,
+    () => events.value[index.value]?.id,
+    () =>
+      eventCoverClear.value ||
+      !narrow.value ||
+      carouselHovered.value ||
+      carouselFocused.value ||
+      events.value.length < 2,
+  )
+  const { swipe, endSwipe } = turning
+
   // Neither a finger on its way nor the inertia of a touch pad may turn events that have just arrived.
   watch(
     () => events.value.map(({ id }) => id).join(),
@@ -59,26 +53,6 @@ export function useEventCarousel(
       readWheel = horizontalWheel()
       swipe.value = null
     },
-  )
-
-  const resting = computed(
-    () =>
-      eventCoverClear.value ||
-      !windowVisible.value ||
-      !narrow.value ||
-      carouselHovered.value ||
-      carouselFocused.value ||
-      swipe.value !== null ||
-      events.value.length < 2,
-  )
-  watch(
-    [resting, index, () => events.value.length],
-    ([rests], _before, onCleanup) => {
-      if (rests) return
-      const timer = setInterval(() => !document.hidden && !prefersStill() && advance(1), TURN_MS)
-      onCleanup(() => clearInterval(timer))
-    },
-    { immediate: true },
   )
 
   watch(
@@ -98,18 +72,9 @@ export function useEventCarousel(
   )
 
   function startSwipe(event: PointerEvent) {
-    const onControl = (event.target as Element).closest('button, a, input, textarea, select')
-    if (event.pointerType !== 'touch' || !event.isPrimary || !narrow.value || onControl) return
-    touchCapable.value = true
-    swipe.value = { id: event.pointerId, ...pointOf(event) }
-    ;(event.currentTarget as Element).setPointerCapture(event.pointerId)
-  }
-
-  function endSwipe(event: PointerEvent) {
-    const start = swipe.value
-    if (start?.id !== event.pointerId) return
-    swipe.value = null
-    if (isSwipe(start, pointOf(event))) advance(event.clientX < start.x ? 1 : -1)
+    if (!narrow.value) return
+    turning.startSwipe(event)
+    touchCapable.value ||= swipe.value !== null
   }
 
   function swipeWithTrackpad(event: WheelEvent) {

@@ -1,8 +1,6 @@
-import { computed, onMounted, ref, shallowRef, watch, type ShallowRef } from 'vue'
-import { horizontalWheel, windowVisible } from '../../../ui'
-import { isSwipe, pointOf, type Point } from '../../events/carousel'
-
-const TURN_MS = 8000
+import { onMounted, ref, type ShallowRef } from 'vue'
+import { horizontalWheel } from '../../../ui'
+import { useTurning } from '../../turning'
 
 /**
  * The carousel's hand: by itself, by wheel, by finger. It lives as long as its slides: whoever shows others starts
@@ -13,7 +11,6 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
   const direction = ref<1 | -1>(1)
   const hovered = ref(false)
   const focused = ref(false)
-  const drag = shallowRef<(Point & { id: number }) | null>(null)
   const readWheel = horizontalWheel()
 
   function show(target: number) {
@@ -23,18 +20,10 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
     index.value = next
   }
 
-  const resting = computed(
-    () => hovered.value || focused.value || drag.value !== null || !windowVisible.value,
-  )
-  const still = count < 2 || window.matchMedia('(prefers-reduced-motion: reduce)').matches
-  watch(
-    [resting, index],
-    ([rests], _before, onCleanup) => {
-      if (still || rests) return
-      const timer = setTimeout(() => show(index.value + 1), TURN_MS)
-      onCleanup(() => clearTimeout(timer))
-    },
-    { immediate: true },
+  const { swipe, startSwipe, endSwipe } = useTurning(
+    (step) => show(index.value + step),
+    () => index.value,
+    () => count < 2 || hovered.value || focused.value,
   )
   // The pointer that rests on slides which have just been replaced doesn't enter again.
   onMounted(() => (hovered.value = root.value?.matches(':hover') ?? false))
@@ -57,22 +46,7 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
     if (step.direction) show(next)
   }
 
-  function onPointerdown(event: PointerEvent) {
-    if (event.pointerType !== 'touch') return
-    const onControl = (event.target as Element).closest('button, a, input, select, textarea')
-    // A second finger is no swipe any more.
-    if (drag.value || !event.isPrimary || onControl) return void (drag.value = null)
-    drag.value = { id: event.pointerId, ...pointOf(event) }
-    root.value?.setPointerCapture(event.pointerId)
-  }
-
-  function onPointerup(event: PointerEvent) {
-    const start = drag.value
-    if (start?.id !== event.pointerId) return
-    drag.value = null
-    if (isSwipe(start, pointOf(event))) show(index.value + (event.clientX < start.x ? 1 : -1))
-  }
-  const endDrag = () => void (drag.value = null)
+  const forgetSwipe = () => void (swipe.value = null)
 
   return {
     index,
@@ -88,10 +62,10 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
             focusout: ({ relatedTarget }: FocusEvent) =>
               (focused.value = root.value?.contains(relatedTarget as Node | null) ?? false),
             wheel: onWheel,
-            pointerdown: onPointerdown,
-            pointerup: onPointerup,
-            pointercancel: endDrag,
-            lostpointercapture: endDrag,
+            pointerdown: startSwipe,
+            pointerup: endSwipe,
+            pointercancel: forgetSwipe,
+            lostpointercapture: forgetSwipe,
           },
   }
 }

@@ -1,4 +1,4 @@
-import { ref } from 'vue'
+import { ref, watch } from 'vue'
 import { api } from '../../../core/api'
 import type { PageActions } from './actions'
 import type { EventRecord } from './event'
@@ -9,6 +9,11 @@ import type { Teams } from './teams'
 export function useTeamAbout({ event }: EventRecord, { myTeam, teamsQuery }: Teams, { run }: PageActions) {
   const editingAbout = ref(false)
   const aboutDraft = ref('')
+  // The next team's words start from its own.
+  watch(
+    () => myTeam.value?.id,
+    () => (editingAbout.value = false),
+  )
 
   function startEditAbout() {
     aboutDraft.value = myTeam.value?.about ?? ''

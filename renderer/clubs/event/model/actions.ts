@@ -2,6 +2,12 @@ import { ref } from 'vue'
 import { inTime } from '../../../core/request'
 import { failureText } from '../../../ui'
 
+const SHOWN_MS = 5000
+
+/** Waits until the page shows what has been done: before that it still offers it. */
+export const untilShown = (refreshed: Promise<unknown>): Promise<unknown> =>
+  inTime(refreshed, SHOWN_MS).catch(() => {})
+
 export type PageActions = ReturnType<typeof usePageActions>
 
 /** One action of the page at a time, with one place for its failure. */
@@ -20,8 +26,7 @@ export function usePageActions() {
     actionError.value = ''
     try {
       await inTime(action())
-      // Until then the page still offers what has just been done.
-      await inTime(shown()).catch(() => {})
+      await untilShown(shown())
       return true
     } catch (failure) {
       actionError.value = failureText(failure, otherwise)

@@ -27,7 +27,7 @@ export function useEventRecord(slug: string) {
     useResource(
       'event-detail',
       [slug],
-      () => api.getEvent(slug),
+      ({ params: [asked] }) => api.getEvent(asked),
       () => null,
       slug !== '',
     ),

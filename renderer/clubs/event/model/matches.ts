@@ -23,7 +23,7 @@ export function useEventMatches(
     useResource(
       'event-bracket',
       [slug],
-      () => api.getEventBracket(slug),
+      ({ params: [asked] }) => api.getEventBracket(asked),
       () => null,
       () => event.value !== null,
     ),

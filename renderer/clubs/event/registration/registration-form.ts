@@ -13,7 +13,7 @@ const pickRegistrationDefaults = (defaults: RegistrationDefaults | undefined, ga
   note: '',
 })
 
-export function useRegistrationForm(event: Event, done: () => void) {
+export function useRegistrationForm(event: Event, done: () => unknown) {
   const form = reactive(pickRegistrationDefaults(undefined, event.game))
   const teamId = ref('')
   const role = ref<'member' | 'substitute'>('member')
@@ -53,7 +53,7 @@ export function useRegistrationForm(event: Event, done: () => void) {
         ? { team_name: '', team_id: Number(teamId.value), team_role: role.value }
         : undefined
       await inTime(api.registerEvent({ id: event.id, ...form, ...team }))
-      done()
+      await done()
     } catch (failure) {
       error.value = failureText(failure, '报名失败')
     } finally {
