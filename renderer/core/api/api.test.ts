@@ -129,6 +129,8 @@ test('a change refetches what it made stale; a failed one nothing', async () => 
   const query = vi.fn(async () => 1)
   const cache = queryCache()
   await cache.fetch(cache.ensure({ key: accountKey('clubs', ['a']), query, enabled: true }))
+  // Left behind by a view that didn't know its club yet.
+  cache.ensure({ key: accountKey('clubs', [0]), query, enabled: true })
   const change = defineMutation({
     send: async (works: boolean) => (works ? 'done' : Promise.reject(new Error('no'))),
     invalidates: ['clubs'],

@@ -19,7 +19,8 @@ const signInRequest: typeof typedRequest = (call) => typedRequest({ ...signInLim
 export const publicApi = createPublicApi(signInRequest)
 export const loginApi = createLoginApi(signInRequest)
 export const qrLoginApi = createQrLoginApi(signInRequest)
-export const accountApi = createAccountApi(typedRequest)
+/** What the account's forms send. They stay locked for as long as that takes. */
+export const accountApi = createAccountApi(signInRequest)
 export const communityApi = createCommunityApi(typedRequest)
 export const roomApi = createRoomApi(typedRequest)
 export const conversationApi = createConversationApi(typedRequest)
@@ -31,7 +32,7 @@ export const CHECKOUT_LIMIT_MS = 10_000
 export const checkoutApi = createPlayerApi((call) => typedRequest({ limitMs: CHECKOUT_LIMIT_MS, ...call }))
 
 /** The second factor as the settings change it: a refusal asks the user to verify first. */
-export const securityApi = createVerificationApi(typedRequest)
+export const securityApi = createVerificationApi(signInRequest)
 
 /** For the verification dialog alone: a refusal that opened the dialog again would wait for itself. */
 export const verificationApi = createVerificationApi((call) => signInRequest({ ...call, stepUp: false }))

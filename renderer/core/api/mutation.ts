@@ -1,10 +1,15 @@
+import type { UseQueryEntry } from '@pinia/colada'
 import { accountKey, queryCache, type ChangeDomain, type ResourceName } from '../data'
+
+/** A view that doesn't know its id yet leaves an entry behind for which there is nothing to ask. */
+const wasAsked = ({ active, pending, state }: UseQueryEntry) =>
+  active || pending !== null || state.value.status !== 'pending'
 
 /** Makes every cached answer of the named resources stale and asks for them again, shown or not. */
 export function invalidateResources(names: readonly ChangeDomain[]): void {
   for (const name of names) {
     queryCache()
-      .invalidateQueries({ key: accountKey(name as ResourceName) }, 'all')
+      .invalidateQueries({ key: accountKey(name as ResourceName), predicate: wasAsked }, 'all')
       .catch(() => {})
   }
 }

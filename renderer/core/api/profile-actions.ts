@@ -1,8 +1,8 @@
 import type { CurrentUser } from '@vostrala/api/records/session'
 import { defineStore } from 'pinia'
 import { accountKey, storeContainer, useAccount } from '../data'
-import { apiClient } from '../request'
-import { checkUser } from '../session'
+import { apiRequest } from '../request'
+import { checkUser, signInLimit } from '../session'
 import { optimisticPatch } from './optimistic-patch'
 
 function signedInUser(): CurrentUser {
@@ -14,7 +14,9 @@ function signedInUser(): CurrentUser {
 const useStore = defineStore('profile-actions', () => {
   const { mutateAsync, isLoading, error } = optimisticPatch({
     key: () => accountKey('profile'),
-    send: async (fields) => checkUser(await apiClient.patch<CurrentUser>('/me', fields)),
+    // The next save waits for this one: without an end, a stalled connection would hold all of them.
+    send: async (fields) =>
+      checkUser(await apiRequest<CurrentUser>('/me', { method: 'PATCH', body: fields, ...signInLimit })),
     fallback: signedInUser,
     accessor: { get: signedInUser, set: (user) => (useAccount().currentUser = user) },
   })

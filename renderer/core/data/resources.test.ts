@@ -73,6 +73,7 @@ afterEach(() => {
 
 test.each([
   ['a refused request', new ApiError(400), 1],
+  ['a refusal without a word', new ApiError(400, { error: { message: '' } }), 1],
   ['a broken network', new TypeError('Failed to fetch'), 4],
   ['a server in trouble', new ApiError(503), 4],
 ])('%s: %o, so the request is sent %i times', async (_case, error, times) => {
@@ -80,7 +81,7 @@ test.each([
   const view = show(query)
   await vi.advanceTimersByTimeAsync(20_000)
   expect(query).toHaveBeenCalledTimes(times)
-  expect(view.current.errorText.value).toBe(error.message)
+  expect(view.current.errorText.value).toBe(error.message || '加载失败')
   expect(view.current.loading.value).toBe(false)
 })
 

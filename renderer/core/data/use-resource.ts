@@ -84,7 +84,7 @@ export function useResource<T, F = T, P extends Params = Params>(
     errorText: computed(() => {
       const error: unknown = resource.error.value
       if (loaded.value !== undefined || !error) return ''
-      return error instanceof Error ? error.message : '加载失败'
+      return (error instanceof Error && error.message) || '加载失败'
     }),
   }
 }
