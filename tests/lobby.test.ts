@@ -310,7 +310,7 @@ describe('a steward without any membership', () => {
   test('pays for another club, corrects the password that came with the code, and is in', async () => {
     const { id, code } = openRoom({ club_id: FIRST_CLUB + 1, password: '1234' })
     await page.evaluate((to) => (location.hash = to), `/join/${code}?pwd=9999`)
-    await expect.poll(() => page.locator('dialog .club-avatar').textContent()).toBe('周')
+    await expect.poll(() => page.locator('dialog .club-avatar').innerHTML()).toContain('周')
     await button('测试支付').click()
     await button('去支付').click()
     await button('确认测试付款').click()

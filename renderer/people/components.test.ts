@@ -17,6 +17,11 @@ registerPeopleLookup(lookup)
 const tooltip: Directive<HTMLElement, string> = (element, { value }) => (element.dataset.tip = value)
 const show = (component: Component, props: object, provide = {}) =>
   mount(() => h('div', h(component, props)), { global: { directives: { tooltip }, provide } })
+/** What it says; an avatar draws its initial from an attribute. */
+function read(...shown: Parameters<typeof show>) {
+  const view = show(...shown)
+  return view.findAll<HTMLElement>('[data-initial]')[0]?.element.dataset.initial ?? view.text()
+}
 
 const medal = (name: string) => ({ id: 0, name, icon_url: '', rarity: '', color: '' })
 const slot = (main: string, ...honor: string[]) => ({ medal: medal(main), honor: honor.map(medal) })
@@ -55,7 +60,7 @@ test.each<[keyof typeof components, object, string]>([
   ['PlayerMedals', { id: 1, allGames: true }, '通用甲元老乙'],
   ['PlayerMedals', { id: 9, emptyLabel: '暂无头衔' }, '暂无头衔'],
 ])('%s with %j shows %s', (name, props, text) => {
-  expect(show(components[name], props).text()).toBe(text)
+  expect(read(components[name], props)).toBe(text)
 })
 
 test('names and avatars have their players looked up together; titles ask for nobody', async () => {
@@ -73,7 +78,7 @@ test('inside a tour only its demo data shows, and nobody is looked up', async ()
   }
   const texts = (id: number) =>
     [PlayerName, PlayerAvatar, ClubAvatar, PlayerMedals].map((component) =>
-      show(component, { id }, { [teachingScopeKey]: scope }).text(),
+      read(component, { id }, { [teachingScopeKey]: scope }),
     )
   expect(texts(-1)).toEqual(['小鹿', '小', '演', ''])
   expect(texts(1)).toEqual(['玩家', '玩', 'C', ''])

@@ -3,8 +3,8 @@ import { refreshResources } from '../../core/data'
 import { failureText } from '../../ui'
 
 /**
- * A dialog with one small form that changes how the account is reached. Every opening starts empty, and answers to
- * what an earlier opening has asked for neither fill nor close it.
+ * A dialog with one small form that changes how the account is reached. Every opening starts anew: the answer to a
+ * code that an earlier one has asked for says nothing in it.
  */
 export function useFormDialog<Form extends object>(empty: () => Form) {
   const isOpen = ref(false)
@@ -17,6 +17,7 @@ export function useFormDialog<Form extends object>(empty: () => Form) {
   function reset() {
     form.value = reactive(empty())
     error.value = ''
+    sending.value = false
     hint.value = ''
   }
   // On closing too: a password isn't kept for longer than its form is seen.
@@ -28,33 +29,29 @@ export function useFormDialog<Form extends object>(empty: () => Form) {
     const own = form.value
     sending.value = true
     error.value = ''
-    try {
-      const sent = await send()
-      if (own === form.value) hint.value = sent
-    } catch (failure) {
-      if (own !== form.value) return
-      hint.value = ''
-      error.value = failureText(failure, '验证码发送失败')
-    } finally {
-      sending.value = false
-    }
+    const outcome = await send().then(
+      (sent) => ({ sent, failed: '' }),
+      (failure) => ({ sent: '', failed: failureText(failure, '验证码发送失败') }),
+    )
+    if (own !== form.value) return
+    sending.value = false
+    hint.value = outcome.sent
+    error.value ||= outcome.failed
   }
 
   async function submit(send: () => Promise<unknown>) {
     if (busy.value) return
-    const own = form.value
     busy.value = true
     error.value = ''
     try {
       await send()
-      if (own === form.value) isOpen.value = false
-      await refreshResources(['identities'])
+      isOpen.value = false
     } catch (failure) {
-      if (own === form.value) error.value = failureText(failure, '操作失败')
+      error.value = failureText(failure, '操作失败')
     } finally {
       busy.value = false
-      // The question who the user is may have been answered by binding an authenticator, whatever came of the request.
-      void refreshResources(['mfa'])
+      // After a refusal too: the question who the user is may have been answered by binding an authenticator.
+      void refreshResources(['identities', 'mfa'])
     }
   }
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { at, DAY, held, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { at, DAY, held, never, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { featureFlags, refreshResources, useAccount } from '../../core/data'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { formatDate } from '../../core/format'
@@ -111,14 +111,14 @@ test('of a large Steam library the first six games that can be played here are s
   )
 })
 
-test('an answer to a form that was closed leaves the next one alone', async () => {
-  const reply = held()
-  page.answers['PUT /me/password'] = reply.answer
+test('a server that never answers locks the password form for twenty seconds, and what was typed goes with it', async () => {
+  page.answers['PUT /me/password'] = never
   await show()
   const enter = async (password: string, repeated = password) => {
     await fill('新密码', password)
     await fill('再输一次', repeated)
     control('确认').closest('form')!.requestSubmit()
+    await pass()
   }
   await press('修改')
   await enter('12345678', '12345679')
@@ -126,12 +126,34 @@ test('an answer to a form that was closed leaves the next one alone', async () =
   await enter(' 1234567 ')
   expect(page.sent('PUT /me/password')).toEqual([{ password: ' 1234567 ' }])
 
+  await pass(19_000)
+  await press('取消')
+  expect(field('新密码').value).toBe(' 1234567 ')
+  await pass(1000)
+  expect(text()).toContain('服务端没有及时响应')
   await press('取消')
   await press('修改')
   expect(field('新密码').value).toBe('')
-  await reply.give({})
-  expect(field('新密码').isConnected).toBe(true)
-  expect(control('确认').getAttribute('aria-busy')).toBe(null)
+  expect(text()).not.toContain('服务端没有及时响应')
+})
+
+test('the answer to a code that a closed form had asked for says nothing in the next one', async () => {
+  const reply = held()
+  page.answers['GET /me/identities'] = () => ({ items: [item('phone')], phone: '1', has_password: true })
+  page.answers['POST /auth/sms-code'] = reply.answer
+  await show()
+  const ask = async () => {
+    await press('换绑')
+    await fill('新手机号', '13900001234')
+    await press('获取')
+  }
+  await ask()
+  await press('取消')
+  await ask()
+  await reply.give({ debug_code: '111111' })
+  expect(text()).not.toContain('111111')
+  await reply.give({ debug_code: '222222' })
+  expect(text()).toContain('222222')
 })
 
 test('key and recovery codes of an authenticator are shown and never recorded', async () => {

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
-import { held, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { held, never, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { featureFlags, useAccount } from '../../core/data'
 import { control, fill, text } from '../../login/as-user.fixture'
 import { press } from '../../membership/shop.fixture'
@@ -72,6 +72,16 @@ test('a nickname is sent only when it is another one, and a refusal keeps what w
   expect(text()).toContain('这个名字有人用了')
   expect(useAccount().currentUser?.nickname).toBe('小满')
   expect(page.sent('PATCH /me')).toEqual([{ nickname: '大满' }])
+
+  page.answers['PATCH /me'] = never
+  await press('保存')
+  await pass(20_000)
+  expect(text()).toContain('服务端没有及时响应')
+  page.answers['PATCH /me'] = () => ({ id: 7, nickname: '大满' })
+  await press('保存')
+  expect(page.sent('PATCH /me')).toHaveLength(3)
+  expect(useAccount().currentUser?.nickname).toBe('大满')
+  expect(text()).not.toContain('其他玩家在大厅')
 })
 
 test('the version tells how the check for a newer one goes', async () => {

@@ -2,7 +2,6 @@ import { ApiError } from '@vostrala/api/error'
 import { ref } from 'vue'
 import { api } from '../../../core/api'
 import { featureFlags } from '../../../core/data'
-import { inTime } from '../../../core/request'
 import { useSession } from '../../../core/session'
 import { failureText, useCopied } from '../../../ui'
 
@@ -45,7 +44,7 @@ function useNickname() {
       savingName.value = true
       nicknameError.value = ''
       try {
-        await inTime(api.saveProfile({ nickname: wanted }))
+        await api.saveProfile({ nickname: wanted })
       } catch (failure) {
         nicknameError.value =
           (failure instanceof ApiError && failure.fields?.nickname) ||
