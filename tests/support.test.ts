@@ -112,7 +112,7 @@ test('whoever finds no answer in the articles writes a ticket, is answered, answ
   expect(await page.getByPlaceholder('补充点什么…').count()).toBe(0)
 })
 
-test('neither a push nor a look at another page takes what was typed, or opens what was left', async () => {
+test('neither a push nor a look elsewhere takes what was typed, opens what was left, or mixes two tickets', async () => {
   const { support, next } = client.platform.controls
   const answer = page.getByPlaceholder('补充点什么…')
   await tab(/联系客服/).click()
@@ -146,6 +146,16 @@ test('neither a push nor a look at another page takes what was typed, or opens w
   support.reply(ECHO, '好的')
   await text('好的').waitFor()
   expect(await page.getByRole('heading', { name: /有回声/ }).count()).toBe(1)
+
+  support.solve(ECHO)
+  support.solve(LATENCY)
+  await page.getByPlaceholder('还想说点什么').fill('回声还在')
+  await button('← 返回列表').click()
+  // Where the keyboard goes on.
+  await page.locator('button:focus', { hasText: '有回声' }).waitFor()
+  await button(/晚上八点以后延迟很高/).click()
+  await page.getByRole('heading', { name: /延迟很高/ }).waitFor()
+  expect(await page.getByPlaceholder('还想说点什么').inputValue()).toBe('')
 })
 
 test('whatever the server does, each tab says how things stand, and can be read', async () => {

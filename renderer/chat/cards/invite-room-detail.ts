@@ -42,7 +42,7 @@ export function useInviteRoomDetail(
     errorText: computed(() => {
       const error: unknown = query.error.value
       if (data.value || !error) return ''
-      return error instanceof Error ? error.message : '加载失败'
+      return (error instanceof Error && error.message) || '加载失败'
     }),
   }
 }

@@ -77,6 +77,19 @@ test.each([
   expect(dialog.emitted('close') ?? []).toHaveLength(closed)
 })
 
+test('a double click on the start button doesn’t stop the test that it has begun', async () => {
+  app.currentNetworkTest.mockResolvedValue(report('running'))
+  mount(NetworkTestDialog)
+  await flushPromises()
+  const stop = document.querySelector('dialog footer button')!
+  stop.dispatchEvent(new MouseEvent('click', { detail: 2 }))
+  expect(app.cancelNetworkTest).not.toHaveBeenCalled()
+  stop.dispatchEvent(new MouseEvent('click', { detail: 1 }))
+  await flushPromises()
+  expect(app.cancelNetworkTest).toHaveBeenCalledWith('test')
+  expect(shown()).toContain('正在清理测试连接')
+})
+
 test('a test shows its durations, and one that can’t be read any more says why and is given up', async () => {
   const times = [999, 1500, 12_345].map((elapsed_ms) => ({ status: 'pass', elapsed_ms }) as const)
   app.currentNetworkTest.mockResolvedValue(report('running', times))

@@ -59,6 +59,8 @@ export function useNetworkTest() {
     if (!report.value) return
     try {
       await app.cancelNetworkTest(report.value.id)
+      // So it is by now, although the next reading is still to come.
+      if (report.value?.state === 'running') report.value = { ...report.value, state: 'stopping' }
     } catch (failure) {
       error.value = failureText(failure, '联网测试暂不可用')
     }

@@ -6,10 +6,13 @@ import { inTime } from '../../core/request'
 import type { Operations } from '../help/operations'
 import type { Tickets } from './tickets'
 
+const untouched = () => ({ reply: '', rating: { score: 5, solved: true, reason: '' } })
+export type TicketDraft = ReturnType<typeof untouched>
+
 const empty = () => ({
-  sending: false,
+  sending: null as keyof TicketDraft | null,
   /** By ticket: what was meant for one must not go to another. */
-  drafts: {} as Record<number, string>,
+  drafts: {} as Record<number, TicketDraft>,
 })
 /** Outlives the page, as a new ticket's draft does. */
 const typed = ref(empty())
@@ -17,7 +20,6 @@ onAccountReset(() => (typed.value = empty()))
 
 /** What the user says to the open ticket: further messages, and how well it was handled. */
 export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
-  const rating = reactive({ score: 5, solved: true, reason: '' })
   const thanks = shallowRef({ ticketId: 0, text: '' })
   /** The copy of the ticket for which the user didn't want to rate; the next one asks again. */
   const skipped = shallowRef<SupportTicket | null>(null)
@@ -31,41 +33,46 @@ export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
     return done && !ticket.score && skipped.value !== ticket && thanks.value.ticketId !== ticket.id
   })
 
-  async function send(work: (ticketId: number) => Promise<unknown>) {
-    const id = tickets.ticket.data?.id
+  function draftOf(ticketId: number): TicketDraft {
+    const { drafts } = typed.value
+    drafts[ticketId] ??= untouched()
+    return drafts[ticketId]
+  }
+
+  async function send(what: keyof TicketDraft, work: () => Promise<unknown>) {
     const current = typed.value
-    if (!id || current.sending) return
-    current.sending = true
+    if (current.sending) return
+    current.sending = what
     await attempt(async () => {
-      await inTime(work(id))
+      await inTime(work())
       // A reload that stalls is no failure of what was sent.
       await inTime(tickets.reload()).catch(() => {})
     })
-    current.sending = false
+    current.sending = null
   }
 
   return reactive({
-    typed,
-    rating,
+    sending: computed(() => typed.value.sending),
+    draftOf,
     thanksText,
     asksForRating,
     skipRating: () => (skipped.value = tickets.ticket.data),
 
-    async reply() {
-      const { drafts } = typed.value
-      const draft = drafts[tickets.ticket.data?.id ?? 0] ?? ''
-      const body = draft.trim()
+    async reply(ticketId: number) {
+      const draft = draftOf(ticketId)
+      const { reply } = draft
+      const body = reply.trim()
       if (!body) return
-      await send(async (id) => {
-        await api.playerReplyTicket(id, { body })
+      await send('reply', async () => {
+        await api.playerReplyTicket(ticketId, { body })
         // Who has gone on typing keeps what is new.
-        if (drafts[id]?.startsWith(draft)) drafts[id] = drafts[id].slice(draft.length)
+        if (draft.reply.startsWith(reply)) draft.reply = draft.reply.slice(reply.length)
       })
     },
 
-    rate: () =>
-      send(async (ticketId) => {
-        const { score, solved, reason } = rating
+    rate: (ticketId: number) =>
+      send('rating', async () => {
+        const { score, solved, reason } = draftOf(ticketId).rating
         const { message } = await api.playerScoreTicket(ticketId, {
           score,
           is_solved: solved,
