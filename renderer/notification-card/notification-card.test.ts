@@ -94,7 +94,7 @@ test.each([
   [{ count: 120 }, '林', '99+ 条'],
 ] as const)('%j shows %s and %s', async (more, letter, badge) => {
   const card = await open(snapshot(more))
-  expect(card.find('.avatar').text()).toBe(letter)
+  expect(card.find('.avatar [data-initial]').attributes('data-initial')).toBe(letter)
   expect(card.find('.badge').exists() ? card.find('.badge').text() : null).toBe(badge)
 })
 
