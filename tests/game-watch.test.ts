@@ -16,7 +16,7 @@ async function startGame(name: string) {
   return spawn(program, ['60'])
 }
 
-test('a game that starts and crashes beside a room is noticed, and the page hears of it', async () => {
+test('a game that starts and crashes beside a room is noticed by the page, and reported', async () => {
   client = await startClient({ withHelper: true, platform: 'darwin' })
   const page = await client.signIn()
   const bridge = await page.evaluateHandle<MainWindowBridge>('vostrala')
@@ -43,4 +43,14 @@ test('a game that starts and crashes beside a room is noticed, and the page hear
   await expect
     .poll(heard, { timeout: 20_000 })
     .toMatchObject([{}, { kind: 'game.exited', data: { crash: { kind: 'crash' } } }])
+  await expect
+    .poll(() => client.platform.controls.diagnosticReports, { timeout: 30_000 })
+    .toMatchObject([
+      {
+        description: '自动诊断：游戏退出异常',
+        network_history: {
+          game_crash_evidence: [{ signal: { room_id: String(room.id), data: { pid: game.pid } } }],
+        },
+      },
+    ])
 })

@@ -1,4 +1,4 @@
-import { createHash, X509Certificate } from 'node:crypto'
+import { createHash, randomUUID, X509Certificate } from 'node:crypto'
 import { link, mkdir, readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { root } from '../../scripts/root'
@@ -31,10 +31,10 @@ export async function devCertificate(hosts: string[]): Promise<DevCertificate> {
     cert: made.cert,
     spki: createHash('sha256').update(publicKey).digest('base64'),
   }
-  const own = `${file}-${process.pid}`
+  const own = `${file}-${randomUUID()}`
   await mkdir(path.dirname(file), { recursive: true })
   await writeFile(own, JSON.stringify(certificate), { mode: 0o600 })
-  // Whoever links first decides; test files that started at the same moment take that one.
+  // Whoever links first decides; clients that started at the same moment take that one.
   await link(own, file).catch(() => {})
   await rm(own)
   return JSON.parse(await readFile(file, 'utf8')) as DevCertificate

@@ -85,7 +85,7 @@ export function serveStewardChannels(registry: IpcRegistry, stewardRepair: Stewa
   registry.handle('steward-repair:start', {
     from: 'window-frame',
     read: (result, fullAccess, conversationId) => [
-      isRecord(result) ? result : undefined,
+      recordOf(result),
       fullAccess === true,
       isId(conversationId) ? conversationId : undefined,
     ],

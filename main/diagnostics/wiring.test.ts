@@ -21,7 +21,7 @@ vi.mock('./records/repair-receipts', () =>
   service('RepairReceiptStore', { begin: 0, snapshot: {}, prune: 0, resume: 0 }),
 )
 vi.mock('./reports/feedback-spool', () =>
-  service('FeedbackSpool', { enqueueEvidence: 0, snapshot: {}, prune: 0, resume: Promise.resolve() }),
+  service('FeedbackSpool', { enqueueEvidence: Promise.resolve(), snapshot: {}, prune: 0, resume: 0 }),
 )
 vi.mock('./reports/automatic-reporter', () => service('AutoDiagnosticsReporter', { report: 0, discovery: 0 }))
 vi.mock('./reports/quality-window', () =>

@@ -178,6 +178,7 @@ export function startDiagnostics(client: DiagnosedClient) {
       repairs,
       inspectSnapshot,
       secrets: reportSecrets,
+      clock: systemClock,
     }),
     machine: {
       helperProgram: () => componentPath(client.helper.resourceDir(), client.platform, 'vostrala-helper'),

@@ -42,6 +42,14 @@ interface CaptureWindow {
   helperBefore?: Fields
 }
 
+const sameAccountSession = (now: QualityCaptureIdentity | null, owner: QualityCaptureIdentity): boolean =>
+  now?.account === owner.account && now.session === owner.session && now.token === owner.token
+const sameCaptureGeneration = (now: QualityCaptureIdentity | null, owner: QualityCaptureIdentity): boolean =>
+  sameAccountSession(now, owner) &&
+  now?.room === owner.room &&
+  now.epoch === owner.epoch &&
+  now.core === owner.core
+
 /**
  * Records what surrounds a bad moment of the room's network: the half hour before, the helper's state, and a minute
  * later both again. One window at a time, and one in 15 minutes for each account.
@@ -51,15 +59,8 @@ export function createQualityWindowCapture({ spool, context, history, identity }
   let isOpening = false
   let current: CaptureWindow | null = null
 
-  function isSameSession(owner: QualityCaptureIdentity): boolean {
-    const now = identity()
-    return now?.account === owner.account && now.session === owner.session && now.token === owner.token
-  }
-  function isSameGeneration(owner: QualityCaptureIdentity): boolean {
-    const now = identity()
-    const isSame = now?.room === owner.room && now.epoch === owner.epoch && now.core === owner.core
-    return isSame && isSameSession(owner)
-  }
+  const isSameSession = (owner: QualityCaptureIdentity) => sameAccountSession(identity(), owner)
+  const isSameGeneration = (owner: QualityCaptureIdentity) => sameCaptureGeneration(identity(), owner)
 
   async function helperState(owner: QualityCaptureIdentity): Promise<Fields> {
     const unavailable = (reason: string) => ({ status: 'unavailable', reason })

@@ -9,7 +9,7 @@ import { startPlatform, type Platform } from '../../../dev/platform'
 import { enter } from '../../../dev/platform/client'
 import { createHelperLifecycle } from '../../helper/lifecycle'
 import { createHelperManager } from '../../helper/manager'
-import type { CommandMachine } from './command'
+import type { CommandMachine } from './commands/command'
 import { createStewardRepairClient } from './repair-client'
 
 // The platform, the helper and its programs are the developer's own and real; only the pauses are over at once.
@@ -166,6 +166,14 @@ test('a consent whose request got lost reaches the platform all the same', async
   expect(repairs().sessions()).toHaveLength(1)
 })
 
+test('a withdrawal holds while the outcome of another local repair is on its way', async () => {
+  await open()
+  platform.controls.next.slow('PATCH /me/ai-repair-sessions/{id}', 100)
+  const telling = steward.start(PAGE, { ok: true }, true, CONVERSATION)
+  await steward.permission(PAGE, false)
+  expect(await telling).toMatchObject({ fullAccess: false })
+})
+
 test('nothing starts for a login that ended while the platform was being asked', async () => {
   await open()
   platform.controls.next.hang('POST /me/ai-repair-sessions/{id}/poll')
@@ -198,6 +206,17 @@ test('signing out ends a command while the platform’s answer is still to come'
   steward.signedOut()
   const state = path.join(folder, session().id, id, 'state.json')
   await expect.poll(() => readFile(state, 'utf8')).toContain('cancelled')
+})
+
+test('signing out ends a command that the helper service was just about to start', async () => {
+  await open()
+  helper.script.fail('RepairCommandStart', { delayMs: 200 })
+  shell(endless, { elevated: true })
+  const cancels = () => helper.script.calls.filter(({ method }) => method === 'RepairCommandCancel')
+  await expect.poll(() => helper.script.calls.at(-1)?.method).toBe('RepairCommandStart')
+  login = null
+  steward.signedOut()
+  await expect.poll(cancels).toHaveLength(2)
 })
 
 test('what a killed client had begun is not done again', async () => {

@@ -4,7 +4,7 @@ import type { OnlineSession, StewardJobOutput, StewardSessionDetail } from '../.
 import { refuse } from '../../ipc/registry'
 import type { Fields } from '../context'
 import type { Fetch } from '../post-report'
-import type { CommandMachine } from './command'
+import type { CommandMachine } from './commands/command'
 import { createStewardJobs } from './job'
 import { createJobUpload } from './job-upload'
 import type { OutputStream } from './output-files'
@@ -92,9 +92,11 @@ export function createStewardRepairClient(deps: Deps) {
   /** The member has pressed the button again in a conversation whose session is still open. */
   async function continueRun(known: StewardRun, localResult: Fields, fullAccess: boolean) {
     if (!fullAccess) return view(known)
+    // Asked before the wait: what the member withdraws meanwhile stays withdrawn.
+    const isGranting = !known.fullAccess
     if (Object.keys(localResult).length > 0) await requests.patch(known, { local_result: localResult })
     const open = openRun(known.owner) ?? refuse('修复会话已结束')
-    if (!open.fullAccess) await permission.change(open, true)
+    if (isGranting) await permission.change(open, true)
     return view(open)
   }
 
@@ -131,9 +133,10 @@ export function createStewardRepairClient(deps: Deps) {
       id,
       phase: 'open',
       fullAccess,
+      pendingPermission: null,
+      permissionSync: Promise.resolve(),
       detail: { session: created.session, events: [], jobs: [], next_cursor: 0, error: '' },
       job: null,
-      pendingPermission: null,
     }
     void pump(run)
     return view(run)
@@ -142,7 +145,7 @@ export function createStewardRepairClient(deps: Deps) {
   return {
     async start(
       owner: number,
-      localResult: Fields = {},
+      localResult: Fields,
       fullAccess: boolean,
       conversationId?: number,
     ): Promise<StewardSessionDetail> {

@@ -1,6 +1,6 @@
-import type { OnlineSession, StewardSessionDetail } from '../../../bridge'
-import type { StewardJobSlot } from './job'
-import type { PermissionChange } from './permission'
+import type { OnlineSession, StewardJob, StewardSessionDetail } from '../../../bridge'
+import type { RepairCommandHandle } from './commands/command-handle'
+import type { StewardJobReceipt } from './receipt'
 
 /*
  * One session in which the steward works on this machine. The client holds the last one; only one at a time isn't
@@ -25,9 +25,38 @@ export interface StewardRun {
   phase: 'open' | 'closing' | 'stopped'
   /** The member lets the steward change things on this machine. */
   fullAccess: boolean
+  /** What the platform hasn't been told of that yet. */
+  pendingPermission: PermissionChange | null
+  /** The last of the requests that tell it. */
+  permissionSync: Promise<void>
   detail: Omit<StewardSessionDetail, 'fullAccess'>
   job: StewardJobSlot | null
-  pendingPermission: PermissionChange | null
+}
+
+/** Keeps its id until the platform has taken it, however often it is sent. */
+export interface PermissionChange {
+  request_id: string
+  full_access: boolean
+}
+
+/** The job that is being done, from when it is taken until the platform knows how it ended. */
+export interface StewardJobSlot {
+  job: StewardJob
+  folder: string
+  receipt: StewardJobReceipt
+  controller: AbortController
+  /** Of a command, from its start on. */
+  handle?: RepairCommandHandle
+}
+
+/** These change the machine, and run only while the member allows it. */
+const PRIVILEGED_ACTIONS = ['shell', 'repair_service', 'reconnect']
+
+/** Why the job may neither start nor go on; null when it may. */
+export function objectionTo({ phase, fullAccess }: StewardRun, { action }: StewardJob): string | null {
+  if (phase !== 'open') return '修复会话已结束'
+  if (fullAccess || !PRIVILEGED_ACTIONS.includes(action)) return null
+  return action === 'shell' ? '完全访问权限未开启' : '需要用户授权后才能执行此操作'
 }
 
 /** Asked again on every pass while it holds: the helper may have been out of reach the first time. */

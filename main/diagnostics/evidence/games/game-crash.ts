@@ -22,6 +22,6 @@ export function onGameCrashTrace(
     core_attempt_id: state?.qualityContext?.core_attempt_id ?? null,
     helper_snapshot_scope: 'exit_observation_time',
   }
-  spool.enqueueEvidence('game_crash', roomId, evidence, roomOverlay.diagnosticHistory(roomId))
-  spool.resume().catch(() => {})
+  const history = roomOverlay.diagnosticHistory(roomId)
+  void spool.enqueueEvidence('game_crash', roomId, evidence, history).then(() => spool.resume())
 }

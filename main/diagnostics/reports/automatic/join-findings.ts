@@ -7,6 +7,8 @@ const TELLING_EVENTS = ['core_exited', 'rung_timeout', 'join_result']
 /** The client's repair helps against these. */
 const FIXABLE = ['helper_unavailable', 'needs_system_approval']
 
+const safeErrorClass = (name: string) => (/^[\w-]{1,64}$/.test(name) ? name : 'unknown')
+
 /** Why a join failed: what the helper found, or else what can be told from the events before. */
 export function joinFailureFindings(
   { diagnostics, errorClass }: OverlayJoinReport,
@@ -16,7 +18,7 @@ export function joinFailureFindings(
   const found = diagnostics.filter(({ code }) => isText(code))
   if (found.length > 0) return found
 
-  const code = /^[\w-]{1,64}$/.test(errorClass) ? errorClass : 'unknown'
+  const code = safeErrorClass(errorClass)
   const finding = (message: string, fixable = FIXABLE.includes(code)): OverlayFinding => ({
     code,
     severity: 'error',

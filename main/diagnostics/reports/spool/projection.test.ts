@@ -36,7 +36,8 @@ test('what is too large loses its oldest entries, list by list', () => {
   const { dropped } = feedback_projection
   expect(dropped).toMatchObject({ runtime: 28, events: expect.any(Number) })
   expect(rest.runtime.map(({ index }: { index: number }) => index)).toEqual([0, 29])
-  expect(rest.samples.length + (dropped.samples ?? 0)).toBe(100)
+  expect(rest.events[1].index).toBe(dropped.events + 1)
+  expect(rest.samples).toHaveLength(100)
   const size = Buffer.byteLength(JSON.stringify(rest))
   expect([size <= BUDGET, size > BUDGET - 2200]).toEqual([true, true])
 })
