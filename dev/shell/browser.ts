@@ -105,8 +105,8 @@ export async function launchBrowser(folder: string) {
       return `http://127.0.0.1:${port()}`
     },
     async close() {
-      // The profile is written on the way out. A browser that hangs then has had its time.
-      const last = setTimeout(() => child.kill('SIGKILL'), 3000)
+      // The profile is written on the way out, which takes seconds on a busy machine. One that hangs has had its time.
+      const last = setTimeout(() => child.kill('SIGKILL'), 15_000)
       connection.browser.send('Browser.close').catch(() => {})
       await ended
       clearTimeout(last)
