@@ -71,8 +71,8 @@ async function missing(file: string) {
 }
 
 /** What the save dialog proposes, answered with `file`. */
-async function savePicture(file: string) {
-  await button('导出图片').click()
+async function savePicture(file: string, start = () => button('导出图片').click()) {
+  await start()
   await expect.poll(() => client.desktop.dialogs(), { timeout: 30_000 }).toHaveLength(1)
   const [dialog] = await client.desktop.dialogs()
   await client.desktop.answerDialog(file)
@@ -90,6 +90,14 @@ test('the saved picture shows the board as it stands on the page, words, faces a
     // Without its words, or without its pictures, it is 0.04.
     expect(await missing(file)).toBeLessThan(0.005)
   }
+})
+
+test('a name of any length can be read, and one with any characters is no obstacle to the picture', async () => {
+  await open('#/leaderboard')
+  const name = page.locator('.board .name').last()
+  await name.evaluate((element) => element.append(`\u0001${'长'.repeat(200)}`))
+  await expect.poll(() => name.getAttribute('title')).toContain('长'.repeat(200))
+  await savePicture(path.join(client.folder, 'named.png'))
 })
 
 test('a picture that can’t be fetched is left out, and a file that can’t be written is told', async () => {
@@ -110,7 +118,7 @@ test('a picture that can’t be fetched is left out, and a file that can’t be 
   )
   expect(await alert.textContent()).toBe('图片保存失败，请换个位置再试')
   const file = path.join(client.folder, 'bare.png')
-  await savePicture(file)
+  await savePicture(file, () => page.keyboard.press('Enter'))
   next.clear()
   expect(await alert.count()).toBe(0)
   expect(await missing(file)).toBeGreaterThan(0.005)

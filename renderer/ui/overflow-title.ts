@@ -3,11 +3,16 @@ import type { ObjectDirective } from 'vue'
 const titles = new Map<HTMLElement, string | undefined>()
 let observer: ResizeObserver | undefined
 
+/** Its height tells only where the number of lines is limited: a tight line is a little higher than its box. */
+const isCutOff = (element: HTMLElement) =>
+  element.scrollWidth > element.clientWidth ||
+  (element.scrollHeight > element.clientHeight && getComputedStyle(element).webkitLineClamp !== 'none')
+
 function check(element: HTMLElement) {
   // Hidden elements have no width to compare with.
   if (element.clientWidth === 0) return
   const title = titles.get(element) ?? element.textContent.trim()
-  if (title && element.scrollWidth > element.clientWidth) element.title = title
+  if (title && isCutOff(element)) element.title = title
   else element.removeAttribute('title')
 }
 

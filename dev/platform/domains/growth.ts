@@ -56,11 +56,12 @@ export function growthRoutes(world: World, api: Routes) {
       refuse(400, 'medal_not_owned', '还没有获得这个头衔')
     }
     const wear = (medal_id: number, slot: number) => ({ game, medal_id, slot })
-    user.worn = [
-      ...user.worn.filter((worn) => worn.game !== game),
-      ...(main ? [wear(main, 0)] : []),
-      ...honors.map((id, index) => wear(id, index + 1)),
-    ]
+    const chosen = [...(main ? [wear(main, 0)] : []), ...honors.map((id, index) => wear(id, index + 1))]
+    // In the old order: a chat shows the first title of all.
+    const games = new Set([...user.worn.map((worn) => worn.game), game])
+    user.worn = [...games].flatMap((each) =>
+      each === game ? chosen : user.worn.filter((worn) => worn.game === each),
+    )
     return { items: user.worn }
   })
 

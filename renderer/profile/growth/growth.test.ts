@@ -1,6 +1,6 @@
 import type { Medal } from '@vostrala/api/records/growth'
 import { beforeEach, expect, test } from 'vitest'
-import { held, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { held, never, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { text } from '../../login/as-user.fixture'
 import { press } from '../../membership/shop.fixture'
 import GrowthView from './GrowthView.vue'
@@ -96,6 +96,15 @@ test('a change sends all that is worn in the game, and the next one waits for th
   expect(page.sent(wearing)[1]).toEqual({ normal_medal_id: null, honor_medal_ids: [11, 13] })
 })
 
+test('an honour stands on every game’s card, and only the one that was pressed is at work', async () => {
+  games.push({ game: '丙', exp: 0 })
+  page.answers[wearing] = never
+  await open()
+  await press('荣誉13，点击展示')
+  expect(document.querySelectorAll('.title-card')).toHaveLength(2)
+  expect(document.querySelectorAll('.title-card [aria-busy]')).toHaveLength(1)
+})
+
 test('a fourth honour is refused beside the content, until the next change', async () => {
   worn = [11, 12, 13].map((medal_id, index) => ({ game: '乙', medal_id, slot: index + 1 }))
   await open()
@@ -104,7 +113,7 @@ test('a fourth honour is refused beside the content, until the next change', asy
   expect([alert(), page.sent(wearing)]).toEqual(['每款游戏最多展示 3 个荣誉头衔', []])
   expect(text()).toContain('总积分')
 
-  page.answers[wearing] = () => new Promise(() => {})
+  page.answers[wearing] = never
   await press('荣誉12，点击取消展示')
   await pass()
   expect([alert(), page.sent(wearing)]).toEqual([

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
+import type { App } from 'vue'
 import { refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { useWorkspace } from '../../core/workspace'
 import { control, text } from '../../login/as-user.fixture'
@@ -29,7 +30,8 @@ beforeEach(() => {
   Object.assign(useWorkspace(), { leaderboardPeriod: 'month', leaderboardClub: 'all' })
 })
 
-const open = () => page.show(LeaderboardView, {}, [{ install: (app) => app.directive('tooltip', {}) }])
+const directives = { install: (app: App) => app.directive('tooltip', {}).directive('overflow-title', {}) }
+const open = () => page.show(LeaderboardView, {}, [directives])
 const mine = () => document.querySelector('.mine')!.textContent.replace(/\s+/g, ' ')
 
 test.each([
@@ -57,11 +59,11 @@ test('while the board can’t be read its place says why, and there is nothing t
   page.answers['GET /leaderboard'] = refusal('榜单读取失败')
   await open()
   expect(text()).toContain('榜单读取失败')
-  expect(control('导出图片').disabled).toBe(true)
+  expect(control('导出图片').getAttribute('aria-disabled')).toBe('true')
   serve(null)
   await press('重试')
   expect(text()).not.toContain('榜单读取失败')
-  expect(control('导出图片').disabled).toBe(false)
+  expect(control('导出图片').getAttribute('aria-disabled')).toBe('false')
 })
 
 test('a club that the user has left no longer narrows the board', async () => {

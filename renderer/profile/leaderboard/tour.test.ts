@@ -34,7 +34,10 @@ test('inside a tour the two buttons switch between its boards, and nothing asks 
   const fetch = vi.spyOn(globalThis, 'fetch')
   const scope = { id: 'tour', person: () => undefined, model } as unknown as TeachingScope
   const page = mount(LeaderboardView, {
-    global: { provide: { [teachingScopeKey as symbol]: scope }, directives: { tooltip: {} } },
+    global: {
+      provide: { [teachingScopeKey as symbol]: scope },
+      directives: { tooltip: {}, overflowTitle: {} },
+    },
   })
   const periods = [...page.get('.filters .period-switch').element.children] as HTMLButtonElement[]
   expect(periods.map(({ localName, textContent }) => [localName, textContent.trim()])).toEqual([
