@@ -45,7 +45,7 @@ export const IpcChannels = {
   stewardRepairStart:
     request('steward-repair:start')<
       (
-        localResult: Record<string, unknown> | undefined,
+        localResult: Record<string, unknown>,
         fullAccess: boolean,
         conversationId?: number,
       ) => StewardSessionDetail

@@ -66,7 +66,7 @@ export function serveDiagnostics(registry: IpcRegistry, services: Services) {
     isPackaged: app.isPackaged,
     userData: app.getPath('userData'),
     preferences: services.preferences,
-    accountFolder: services.caches.accountFolder,
+    accountCacheFolder: services.caches.accountCacheFolder,
     identity: services.identity,
     helper,
     overlays,

@@ -29,7 +29,7 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
 
   return {
     /** The diagnostics keep their files there too. */
-    accountFolder: folderOf,
+    accountCacheFolder: folderOf,
     getChatCache: chat.get,
     setChatCache: (accountId: number, patch: Partial<ChatCache>) =>
       chat.set(accountId, { ...chat.get(accountId), ...patch }),

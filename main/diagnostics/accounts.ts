@@ -7,14 +7,14 @@ const MAX_MAINTAINED = 32
 
 interface Deps {
   preferences: Pick<PreferencesStore, 'getPreferences'>
-  accountFolder: (accountId: number) => string
+  accountCacheFolder: (accountId: number) => string
   currentOnlineSession: () => OnlineSession | null
 }
 
 /** Whose evidence is being gathered. Nothing is remembered here: the account can change at any time. */
-export function createDiagnosticAccounts({ preferences, accountFolder, currentOnlineSession }: Deps) {
+export function createDiagnosticAccounts({ preferences, accountCacheFolder, currentOnlineSession }: Deps) {
   const saved = () => preferences.getPreferences().accounts
-  const scopeOf = (id: number): AccountScope => ({ directory: accountFolder(id), key: String(id) })
+  const scopeOf = (id: number): AccountScope => ({ directory: accountCacheFolder(id), key: String(id) })
 
   function currentAccountScope(): AccountScope | null {
     const { token } = preferences.getPreferences()
@@ -24,7 +24,7 @@ export function createDiagnosticAccounts({ preferences, accountFolder, currentOn
 
   return {
     currentAccountScope,
-    isSavedAccount: (key: string) => saved().some(({ id }) => String(id) === key),
+    scopeExists: (key: string) => saved().some(({ id }) => String(id) === key),
 
     /** The accounts whose folders are kept tidy. */
     maintainedScopes: () =>

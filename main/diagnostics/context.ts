@@ -3,9 +3,11 @@ import type { HelperManager, HelperService } from '../helper'
 import type { OverlayHistorySnapshot, RoomNetwork } from '../overlay'
 import type { BuildInfo } from '../runtime/build-info'
 import type { ProcessRunner } from '../system/process-runner'
-import type { GameWatchState } from './evidence/games/game-watcher'
+import type { GameWatchState } from './evidence/games/watch-state'
 import type { LanObservationSchedule } from './evidence/lan/lan-observer'
 import type { Fetch } from './post-report'
+import type { IncidentJournalSnapshot } from './records/incident-journal'
+import type { RepairReceiptSnapshot } from './records/repair-receipt-store'
 import type { ReportDelivery } from './reports/upload'
 
 export type Fields = Record<string, unknown>
@@ -29,7 +31,13 @@ export interface NetworkHistory extends OverlayHistorySnapshot {
   network_test: Fields | null
 }
 
-/** Made anew for each use, so that it holds the tokens and the channel of that moment. */
+/** What outlives the client. */
+export interface PersistentHistory extends IncidentJournalSnapshot {
+  helper_repairs: RepairReceiptSnapshot
+  feedback_delivery: Fields
+}
+
+/** Made anew for each use, so that it holds the update channel and the folders of that moment. */
 export interface DiagnosticContext {
   version: string
   build: BuildInfo
@@ -39,12 +47,13 @@ export interface DiagnosticContext {
   appArchive: string
   channel: string
   session: () => OnlineSession | null
-  /** What no report may carry. */
-  secrets: string[]
+  /** What no report may carry. Asked for at its end: the user may have entered a room since it was begun. */
+  secrets: () => string[]
+  /** Asks the helper for all that it knows. */
   helper: HelperManager['diagnosticSnapshot']
   relayEndpoints: RoomNetwork['diagnosticRelayEndpoints']
   networkHistory(roomId?: string): NetworkHistory
-  persistentHistory(): Promise<Fields>
+  persistentHistory(): Promise<PersistentHistory>
   environment(signal: AbortSignal, options?: { relatedSoftware?: boolean }): Promise<Fields>
   apiOrigin: string
   platform: NodeJS.Platform
@@ -59,6 +68,7 @@ export interface DiagnosticContext {
 /** What the stores that keep files in each account's folder are made with. */
 export interface AccountStoreDeps {
   scope: () => AccountScope | null
-  isSavedAccount: (key: string) => boolean
+  /** Whether the account is still a saved one; the folder of one that was removed must not come back. */
+  scopeExists: (key: string) => boolean
   context: () => DiagnosticContext
 }

@@ -1,6 +1,6 @@
 export { serveDiagnosticsChannels, serveStewardChannels } from './channels'
 export { flushIncidentJournals } from './records/incident-journal'
-export { flushRepairReceipts } from './records/repair-receipts'
+export { flushRepairReceipts } from './records/repair-receipt-store'
 export { flushFeedbackSpools } from './reports/feedback-spool'
 export { createSenderLimit, sanitizeDiagnosticEvent } from './evidence/client/page-events'
 export type { StewardRepairClient } from './steward/repair-client'

@@ -1,8 +1,24 @@
 import type { OnlineSession } from '../../bridge'
+import { limitedSignal } from '../system/time-limit'
+import type { Fields } from './context'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
 
-interface Delivery {
+/** What the platform gets, compressed. Reports that are made without a look at the machine leave parts of it empty. */
+export interface DiagnosticReport {
+  schema_version: 1
+  report_id: string
+  captured_at: string
+  description: string
+  host: Fields
+  components: object[]
+  network_history: Fields
+  network_environment?: Fields
+  helper: Fields
+  warnings: unknown[]
+}
+
+interface PostOptions {
   apiOrigin: string
   session: OnlineSession
   /** Whether the report is still the signed-in account's own. */
@@ -17,8 +33,8 @@ const OWNER_CHECK_MS = 100
  * Sends a compressed report and reads the platform's reply; one without JSON gives null. Rejects when the time is up,
  * and as soon as the account has changed: nobody's report may travel under another's name.
  */
-export async function postDiagnosticReport(bytes: Uint8Array<ArrayBuffer>, delivery: Delivery) {
-  const { apiOrigin, session, isCurrent, limitMs, fetch } = delivery
+export async function postDiagnosticReport(bytes: Uint8Array<ArrayBuffer>, options: PostOptions) {
+  const { apiOrigin, session, isCurrent, limitMs, fetch } = options
   const changed = new AbortController()
   const check = setInterval(() => {
     if (!isCurrent()) changed.abort()
@@ -32,7 +48,7 @@ export async function postDiagnosticReport(bytes: Uint8Array<ArrayBuffer>, deliv
         'Content-Type': 'application/gzip',
       },
       body: bytes,
-      signal: AbortSignal.any([changed.signal, AbortSignal.timeout(limitMs)]),
+      signal: limitedSignal(changed.signal, limitMs),
     })
     const reply: unknown = await response.json().catch(() => null)
     return { status: response.status, ok: response.ok, headers: response.headers, reply }

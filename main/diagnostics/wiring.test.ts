@@ -17,7 +17,7 @@ const { made, given, service } = vi.hoisted(() => {
   return { made, given, service }
 })
 vi.mock('./records/incident-journal', () => service('IncidentJournal', { record: 0, snapshot: {}, prune: 0 }))
-vi.mock('./records/repair-receipts', () =>
+vi.mock('./records/repair-receipt-store', () =>
   service('RepairReceiptStore', { begin: 0, snapshot: {}, prune: 0, resume: 0 }),
 )
 vi.mock('./reports/feedback-spool', () =>
@@ -77,7 +77,7 @@ function start(accounts = [account(1), account(2)]) {
       getPreferences: () => ({ token: now.token, accounts }),
       accountTokens: () => accounts.map(({ token }) => token),
     },
-    accountFolder: (id: number) => `/data/${id}`,
+    accountCacheFolder: (id: number) => `/data/${id}`,
     identity: { currentOnlineSession: () => now.session },
     helper: {
       helperManager: { diagnosticSnapshot: () => Promise.reject(new Error('组网服务未运行')) },
@@ -130,14 +130,14 @@ test('the first 32 accounts are tidied every minute, whatever fails, until the c
 
 test('the scope and the secrets follow the preferences', () => {
   const { now, roomOverlay, context } = start()
-  const begun = context()
+  const begun = { ...context() }
   roomOverlay.networkSecrets = () => ['next room']
-  expect(begun.secrets).toContain('next room')
+  expect(begun.secrets()).toContain('next room')
   now.token = 'token-2'
   expect(given.IncidentJournal()).toEqual({ directory: '/data/2', key: '2' })
   now.token = 'not saved'
   expect(given.IncidentJournal()).toBeNull()
-  expect(context().secrets).toEqual(['token-1', 'token-2', 'next room', 'helper', 'manager'])
+  expect(context().secrets()).toEqual(['token-1', 'token-2', 'next room', 'helper', 'manager'])
 })
 
 test('the journal hears of the helper’s repairs with their room, and not of every connect', async () => {

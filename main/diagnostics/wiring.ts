@@ -11,7 +11,6 @@ import { runProcess } from '../system/process-runner'
 import { createDiagnosticAccounts } from './accounts'
 import type { DiagnosticContext } from './context'
 import { lookupGameCrash } from './evidence/games/crash-lookup'
-import { onGameCrashTrace } from './evidence/games/game-crash'
 import { createGameProcessWatcher } from './evidence/games/game-watcher'
 import { gameProcessTargets, listProcesses } from './evidence/games/process-list'
 import { createRoomGame } from './evidence/games/room-game'
@@ -19,9 +18,11 @@ import { startRuntimeSampler } from './evidence/host/runtime-sampler'
 import { collectLanObservation } from './evidence/lan/lan-observation'
 import { createLanDiscoveryObserver } from './evidence/lan/lan-observer'
 import { collectEnvironment } from './evidence/network/environment'
+import type { Fetch } from './post-report'
 import { createIncidentJournal } from './records/incident-journal'
-import { createRepairReceiptStore } from './records/repair-receipts'
+import { createRepairReceiptStore } from './records/repair-receipt-store'
 import { createAutoDiagnosticsReporter } from './reports/automatic-reporter'
+import { onGameCrashTrace } from './reports/automatic/game-crash'
 import { createFeedbackSpool } from './reports/feedback-spool'
 import { createQualityWindowCapture } from './reports/quality-window'
 import { uploadDiagnosticReport } from './reports/upload'
@@ -43,7 +44,7 @@ export interface DiagnosedClient {
   isPackaged: boolean
   userData: string
   preferences: Pick<PreferencesStore, 'getPreferences' | 'accountTokens'>
-  accountFolder: (accountId: number) => string
+  accountCacheFolder: (accountId: number) => string
   identity: Pick<OnlineIdentity, 'currentOnlineSession' | 'signedInSession'>
   helper: HelperService
   overlays: Pick<ReturnType<typeof createOverlays>, 'roomOverlay' | 'networkTestOverlay'>
@@ -52,7 +53,7 @@ export interface DiagnosedClient {
   games: () => CatalogGame[]
   trayRoomId: () => string | null
   isQuitting: () => boolean
-  fetch: (url: string, init: RequestInit) => Promise<Response>
+  fetch: Fetch
   resolveProxy: (url: string) => Promise<string>
   processMetrics: () => Electron.ProcessMetric[]
   onGameTrace: (trace: OverlayTrace) => void
@@ -63,18 +64,18 @@ export type Diagnostics = ReturnType<typeof startDiagnostics>
 /** Makes each diagnostics service once, feeds it what happens in the client, and keeps its files tidy. */
 export function startDiagnostics(client: DiagnosedClient) {
   const { facts, env, preferences } = client
-  const { helperManager: helper } = client.helper
+  const { helperManager } = client.helper
   const { roomOverlay, networkTestOverlay } = client.overlays
   const { currentOnlineSession, signedInSession: session } = client.identity
   const origin = facts.apiOrigin
   const accounts = createDiagnosticAccounts({ ...client, currentOnlineSession })
-  const scoped = { scope: accounts.currentAccountScope, isSavedAccount: accounts.isSavedAccount, context }
+  const storeDeps = { scope: accounts.currentAccountScope, scopeExists: accounts.scopeExists, context }
   const secrets = () => [
     ...preferences.accountTokens(),
     ...[roomOverlay, networkTestOverlay].flatMap((overlay) => overlay.networkSecrets()),
     env.VSL_DEV_HELPER_TOKEN ?? '',
+    env.VSL_DEV_HELPER_MANAGER_TOKEN ?? '',
   ]
-  const reportSecrets = () => [...secrets(), env.VSL_DEV_HELPER_MANAGER_TOKEN ?? '']
   const environment = (signal: AbortSignal, options?: { relatedSoftware?: boolean; targets?: string[] }) =>
     collectEnvironment(signal, origin, client.resolveProxy, options)
   /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
@@ -86,11 +87,8 @@ export function startDiagnostics(client: DiagnosedClient) {
       resourceDir: client.helper.resourceDir(),
       channel: preferences.getPreferences().updateChannel,
       session,
-      // Asked for when a report is put together: the user may have entered a room since it was begun.
-      get secrets() {
-        return reportSecrets()
-      },
-      helper: helper.diagnosticSnapshot,
+      secrets,
+      helper: helperManager.diagnosticSnapshot,
       relayEndpoints: () => roomOverlay.diagnosticRelayEndpoints(),
       networkHistory: snapshots.networkHistory,
       persistentHistory: snapshots.persistentHistory,
@@ -111,18 +109,17 @@ export function startDiagnostics(client: DiagnosedClient) {
     origin,
     session,
     room: roomOverlay.current,
-    helper: helper.deepDiagnostics,
+    helper: helperManager.deepDiagnostics,
     secrets,
   })
-  const journal = createIncidentJournal(scoped.scope)
+  const journal = createIncidentJournal(accounts.currentAccountScope)
   const receipts = createRepairReceiptStore({
-    ...scoped,
-    connection: () => ({ connected: helper.available(), build: helper.helperBuild() }),
-    probe: helper.probeService,
+    ...storeDeps,
+    connection: () => ({ connected: helperManager.available(), build: helperManager.helperBuild() }),
+    probe: helperManager.probeService,
     variant: client.helper.variant,
     platform: client.platform,
     helper: client.helper,
-    fetch: client.fetch,
   })
   const networkTests = createNetworkTestRunner({
     origin,
@@ -134,17 +131,17 @@ export function startDiagnostics(client: DiagnosedClient) {
       const status = components.coreInstalled ? 'present' : 'missing_components'
       return { network_state: network, components, status }
     },
-    packets: (peerIp, signal) => helper.deepDiagnostics(peerIp, false, signal),
+    packets: (peerIp, signal) => helperManager.deepDiagnostics(peerIp, false, signal),
     diagnostics: context,
   })
-  const spool = createFeedbackSpool(scoped)
+  const spool = createFeedbackSpool(storeDeps)
   const reporter = createAutoDiagnosticsReporter({ context, journal, spool })
   const qualityCapture = createQualityWindowCapture({
     spool,
     context,
     history: roomOverlay.diagnosticHistory,
     identity() {
-      const account = scoped.scope()?.key
+      const account = accounts.currentAccountScope()?.key
       const online = currentOnlineSession()
       if (!account || !online) return null
       const { roomId: room, epoch, qualityContext } = roomOverlay.current()
@@ -157,39 +154,6 @@ export function startDiagnostics(client: DiagnosedClient) {
     runHelperRepair: client.runHelperRepair,
     receipts,
     isNetworkTestBusy: () => networkTests.busy(),
-  })
-  const inspectSnapshot = (signal: AbortSignal) => snapshots.inspectSnapshot(signal)
-  const stewardRepair = createStewardRepairClient({
-    origin,
-    session,
-    deviceId: () => preferences.getPreferences().deviceId,
-    version: facts.version,
-    platform: client.platform,
-    directory: path.join(client.userData, 'ai-repair'),
-    collect: (signal) =>
-      collectStewardContext(signal, {
-        inspect: inspectSnapshot,
-        logPaths: client.helper.logPaths,
-        secrets: reportSecrets,
-      }),
-    action: createStewardAction({
-      roomOverlay,
-      networkTests,
-      repairs,
-      inspectSnapshot,
-      secrets: reportSecrets,
-      clock: systemClock,
-    }),
-    machine: {
-      helperProgram: () => componentPath(client.helper.resourceDir(), client.platform, 'vostrala-helper'),
-      needsApproval: client.platform === 'win32' && client.isPackaged,
-      repairCommand: helper.repairCommand,
-      traces: client.helper.traces,
-      run: runProcess,
-      env,
-      clock: systemClock,
-    },
-    fetch: client.fetch,
   })
   const roomGame = createRoomGame({
     apiOrigin: origin,
@@ -206,8 +170,8 @@ export function startDiagnostics(client: DiagnosedClient) {
     targets: () => gameProcessTargets(client.games(), client.platform),
     owner: accounts.gameOwnerKey,
     captureGame: roomGame.captureGame,
-    observe: (params) => helper.gameCrash('GameCrashWatch', params),
-    evidence: (params) => helper.gameCrash('GameCrashCollect', params),
+    observe: (params) => helperManager.gameCrash('GameCrashWatch', params),
+    evidence: (params) => helperManager.gameCrash('GameCrashCollect', params),
   })
   const observer = createLanDiscoveryObserver({
     session,
@@ -215,12 +179,12 @@ export function startDiagnostics(client: DiagnosedClient) {
     required: () => roomOverlay.diagnosticDiscoveryContext().required,
     anchor: () => roomOverlay.diagnosticDiscoveryContext().anchor,
     games: () => watcher.current(),
-    collect: (target, signal) => collectLanObservation(target, signal, helper.deepDiagnostics),
+    collect: (target, signal) => collectLanObservation(target, signal, helperManager.deepDiagnostics),
     report: (observation) => reporter.discovery(observation),
   })
   const snapshots = createSnapshots({
     roomOverlay,
-    helper: helper.diagnosticSnapshot,
+    helper: helperManager.diagnosticSnapshot,
     environment,
     components: client.overlayInfo,
     deepDiagnostics,
@@ -230,6 +194,38 @@ export function startDiagnostics(client: DiagnosedClient) {
     spool,
     watcher,
     observer,
+  })
+  const stewardRepair = createStewardRepairClient({
+    origin,
+    session,
+    deviceId: () => preferences.getPreferences().deviceId,
+    version: facts.version,
+    platform: client.platform,
+    directory: path.join(client.userData, 'ai-repair'),
+    collect: (signal) =>
+      collectStewardContext(signal, {
+        inspect: snapshots.inspectSnapshot,
+        logPaths: client.helper.logPaths,
+        secrets,
+      }),
+    action: createStewardAction({
+      roomOverlay,
+      networkTests,
+      repairs,
+      inspectSnapshot: snapshots.inspectSnapshot,
+      secrets,
+      clock: systemClock,
+    }),
+    machine: {
+      helperProgram: () => componentPath(client.helper.resourceDir(), client.platform, 'vostrala-helper'),
+      needsApproval: client.platform === 'win32' && client.isPackaged,
+      repairCommand: helperManager.repairCommand,
+      traces: client.helper.traces,
+      run: runProcess,
+      env,
+      clock: systemClock,
+    },
+    fetch: client.fetch,
   })
 
   client.helper.lifecycle.onHelperLifecycle((event) => {

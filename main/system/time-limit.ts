@@ -14,3 +14,19 @@ export async function withinLimit<Result, Instead>(
     clearTimeout(timer)
   }
 }
+
+/**
+ * Aborts with the other signal, or once the time is up. Not made of `AbortSignal.any` and `AbortSignal.timeout`: Node.js
+ * 20 drops a timeout that only such a combination still knows, and then it never comes.
+ */
+export function limitedSignal(signal: AbortSignal, limitMs: number): AbortSignal {
+  const ending = new AbortController()
+  const timer = setTimeout(() => ending.abort(new DOMException('操作超时', 'TimeoutError')), limitMs).unref()
+  function end() {
+    clearTimeout(timer)
+    ending.abort(signal.reason)
+  }
+  if (signal.aborted) end()
+  else signal.addEventListener('abort', end, { once: true })
+  return ending.signal
+}

@@ -50,7 +50,7 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     ({
       version: '1.0.0',
       apiOrigin: 'https://api',
-      secrets: [online.token],
+      secrets: () => [online.token],
       session: () => online,
       networkHistory: history.snapshot.bind(history),
       helper: async () => ({ host: { pid: 1 }, quality_history: { samples: history.snapshot().samples } }),
@@ -81,7 +81,7 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     }) as unknown as DiagnosticContext
 
   const journal = createIncidentJournal(() => account, clock.wall)
-  const made = createFeedbackSpool({ scope: () => account, isSavedAccount: () => true, context })
+  const made = createFeedbackSpool({ scope: () => account, scopeExists: () => true, context })
   const spool: FeedbackSpool = {
     ...made,
     enqueueEvidence: (...entry) => hold(made.enqueueEvidence(...entry)),

@@ -1,4 +1,9 @@
-import type { Announcement, SupportCategory, SupportTicketMessage } from '@vostrala/api/records/support'
+import type {
+  Announcement,
+  SupportCategory,
+  SupportTicketMessage,
+  SupportTicketStatus,
+} from '@vostrala/api/records/support'
 import type { Clock } from './clock'
 import { DAY, HOUR } from './clock'
 import { FIRST_USER } from './people'
@@ -9,7 +14,7 @@ export interface SupportTicket {
   ticket_no: string
   subject: string
   category: string
-  status: 'new' | 'open' | 'pending_user' | 'solved' | 'closed'
+  status: SupportTicketStatus
   created_at: string
   score: number | null
   messages: SupportTicketMessage[]

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { withinLimit } from '../../system/time-limit'
 import type { AccountScope, Fields } from '../context'
+import { createFlushable, createOperationQueue } from '../operation-queue'
 import { openAccountFolder, type AccountFolder } from './account-folder'
 import {
   historyBeforeFailure,
-  incidentFileText,
   journalEventFields,
   lastEvents,
   MAX_BYTES,
@@ -13,14 +13,14 @@ import {
   readIncidents,
   readReportId,
   readRoomId,
-  removeIncidentFile,
+  removeJournalFile,
   RETENTION_MS,
-  writeIncidentFile,
+  writeJournalFile,
   type DiagnosticIncident,
+  type IncidentJournalFile,
   type JournalEvent,
   type StoredIncidents,
-} from './incident-file'
-import { createFlushable, createOperationQueue } from './operation-queue'
+} from './journal-file'
 
 /** Failures come in bursts; the last places in the queue are kept for what happens once. */
 const MAX_QUEUED_FOR_FAILURES = 16
@@ -42,6 +42,15 @@ interface Entry {
   incidentId: unknown
   reportId: string | undefined
   isRecovery: boolean
+}
+
+/** Only the status, and sometimes the reason, when the journal couldn't be read. */
+export interface IncidentJournalSnapshot extends Partial<IncidentJournalFile> {
+  status: 'present' | 'unavailable'
+  reason?: 'journal_busy' | 'journal_read_timeout'
+  retention_ms?: number
+  max_incidents?: number
+  max_bytes?: number
 }
 
 export type IncidentJournal = ReturnType<typeof createIncidentJournal>
@@ -110,8 +119,9 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
     const folder = await openAccountFolder(directory, 'unsafe diagnostic directory')
     const stored = await readIncidents(folder, now())
     if (stored.hasSurplus) {
-      if (stored.incidents.length === 0) await removeIncidentFile(folder)
-      else await writeIncidentFile(folder, incidentFileText(stored.incidents, dropped))
+      const { incidents } = stored
+      if (incidents.length === 0) await removeJournalFile(folder)
+      else await writeJournalFile(folder, { schema_version: 1, incidents, dropped })
     }
     return { ...stored, folder }
   }
@@ -126,14 +136,17 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
     }
     addToIncident(incident, entry)
 
-    let kept = incidents.slice(-MAX_INCIDENTS)
-    let text = incidentFileText(kept, dropped)
-    while (Buffer.byteLength(text) > MAX_BYTES && kept.length > 1) {
-      kept = kept.slice(1)
-      text = incidentFileText(kept, ++dropped)
+    const file: IncidentJournalFile = {
+      schema_version: 1,
+      incidents: incidents.slice(-MAX_INCIDENTS),
+      dropped,
     }
-    if (Buffer.byteLength(text) > MAX_BYTES) return null
-    await writeIncidentFile(folder, text)
+    while (Buffer.byteLength(JSON.stringify(file)) > MAX_BYTES) {
+      if (file.incidents.length === 1) return null
+      file.incidents.shift()
+      file.dropped = ++dropped
+    }
+    await writeJournalFile(folder, file)
     return incident.id
   }
 
@@ -176,14 +189,14 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
       return written
     },
 
-    async snapshot(): Promise<Fields> {
+    async snapshot(): Promise<IncidentJournalSnapshot> {
       const account = scope()
       if (!account) return { status: 'unavailable' }
       if (queue.length() >= MAX_QUEUED) return { status: 'unavailable', reason: 'journal_busy' }
       const reading = queue
         .run(() => open(account.directory))
         .then(
-          ({ status, incidents }) => ({
+          ({ status, incidents }): IncidentJournalSnapshot => ({
             status,
             schema_version: 1,
             retention_ms: RETENTION_MS,
@@ -192,7 +205,7 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
             dropped,
             incidents,
           }),
-          () => ({ status: 'unavailable' }),
+          () => ({ status: 'unavailable' as const }),
         )
       return withinLimit(SNAPSHOT_LIMIT_MS, reading, {
         status: 'unavailable',

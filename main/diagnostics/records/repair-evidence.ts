@@ -3,7 +3,7 @@ import { readLogTails } from '../../helper/evidence/log-tails'
 import { isRecord, isText } from '../../ipc/read'
 import { withinLimit } from '../../system/time-limit'
 import type { Fields } from '../context'
-import { sanitizeServiceEvidence } from './assessment'
+import { sanitizeServiceEvidence, type ServiceSnapshot } from './repair-assessment'
 
 export interface EvidenceSources {
   platform: NodeJS.Platform
@@ -94,7 +94,7 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
   }
 
   return {
-    async serviceSnapshot(): Promise<Fields> {
+    async serviceSnapshot(): Promise<ServiceSnapshot> {
       const [service, answer] = await Promise.all([
         bounded<unknown>(
           SNAPSHOT_LIMIT_MS,

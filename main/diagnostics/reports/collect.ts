@@ -1,29 +1,27 @@
 import type { ProblemContext } from '../../../bridge'
 import { mergeHelperLogs } from '../../helper/evidence/log-tails'
-import { isRecord } from '../../ipc/read'
-import type { DiagnosticContext, Fields } from '../context'
+import { limitedSignal } from '../../system/time-limit'
+import type { DiagnosticContext } from '../context'
 import { collectComponents } from '../evidence/host/components'
-import { hostRecord } from '../evidence/host/host'
+import { hostRecord } from '../evidence/host/host-record'
 import { systemProcessSnapshot } from '../evidence/host/processes'
 import { adapterProvenance } from '../evidence/network/adapters'
 import { windowsFailureEvidence } from '../evidence/network/failure-evidence'
 import { probeRelayEndpoints } from '../evidence/network/relay-probes'
 import { helperWarnings, versionMismatch } from './helper-warnings'
-import { manualUploadContext } from './manual-context'
+import { manualUploadContext } from './manual-upload-context'
 
 const HELPER_LIMIT_MS = 20_000
 /** What the client writes by itself begins with these. */
 const AUTOMATIC = /^(自动诊断|联网测试)：/
 
 /** A part that fails is missing from the report, and costs none of the others. */
-async function orUnavailable(collect: () => Promise<unknown>): Promise<Fields> {
+async function orUnavailable<Part>(collect: () => Promise<Part>) {
   try {
-    const record = await collect()
-    if (isRecord(record)) return record
+    return await collect()
   } catch {
-    // Said by the status.
+    return { status: 'unavailable' } as const
   }
-  return { status: 'unavailable' }
 }
 
 /** Asks the client, the helper and the machine for everything that a report holds. */
@@ -34,11 +32,11 @@ export async function collectReport(
   signal: AbortSignal,
 ) {
   const { helperService } = context
-  // As it is now, not as it will be at the end.
-  const history = structuredClone(context.networkHistory())
+  // As they are now, not as they will be at the end; and what throws here leaves nothing running.
+  const history = context.networkHistory()
+  const relayEndpoints = context.relayEndpoints()
   // The limit is for the helper alone: one that hangs must not cost the logs on the disk.
-  const askHelper = (until: AbortSignal) =>
-    context.helper(AbortSignal.any([until, AbortSignal.timeout(HELPER_LIMIT_MS)]))
+  const askHelper = (until: AbortSignal) => context.helper(limitedSignal(until, HELPER_LIMIT_MS))
 
   const componentsFound = collectComponents(context, signal)
   // After them, as its script has little time, and three that start at once slow each other down.
@@ -49,7 +47,7 @@ export async function collectReport(
   const [incidents, relays, service, processes, adapters, helper, components, environment] =
     await Promise.all([
       orUnavailable(() => context.persistentHistory()),
-      probeRelayEndpoints(context.relayEndpoints(), signal),
+      probeRelayEndpoints(relayEndpoints, signal),
       context.platform === 'darwin'
         ? helperService.macEvidence.macDeepSnapshot(signal)
         : helperService.serviceState(signal),
@@ -72,7 +70,7 @@ export async function collectReport(
         ...history,
         incident_history: incidents,
         ...(!AUTOMATIC.test(description) && {
-          manual_upload_context: manualUploadContext(history, incidents.incidents, helper),
+          manual_upload_context: manualUploadContext(history, incidents, helper),
         }),
       },
       network_environment: {

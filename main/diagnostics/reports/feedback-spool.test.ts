@@ -31,13 +31,13 @@ const pass = (ms: number) => vi.setSystemTime(Date.now() + ms)
 function start() {
   const spool = createFeedbackSpool({
     scope: () => ({ directory: path.join(root, user), key: user }),
-    isSavedAccount: () => true,
+    scopeExists: () => true,
     context: () => context as unknown as DiagnosticContext,
   })
   const context = {
     version: '1.0.0',
     apiOrigin: 'https://api',
-    secrets: ['hunter2'],
+    secrets: () => ['hunter2'],
     session: () => ({ id: 'online', token: user }),
     persistentHistory: spool.snapshot,
     helperService: { logPaths: { helper: path.join(root, 'helper.log'), netcore: '' } },

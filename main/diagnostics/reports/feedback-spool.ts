@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { LowRatingReport } from '../../../bridge'
 import type { AccountStoreDeps, Fields } from '../context'
-import { createFlushable } from '../records/operation-queue'
+import { createFlushable } from '../operation-queue'
 import { reportOwner, type ReportOwner } from '../report-owner'
 import { createFeedbackDelivery } from './spool/delivery'
 import { feedbackProjection, signalProjection } from './spool/projection'
@@ -39,7 +39,7 @@ export function createFeedbackSpool(deps: AccountStoreDeps) {
   const { resume, isOnItsWay } = createFeedbackDelivery(deps, access)
   spools.add(access.queue)
 
-  const secretsOf = ({ session }: ReportOwner) => [...context().secrets, session.token]
+  const secretsOf = ({ session }: ReportOwner) => [...context().secrets(), session.token]
 
   return {
     async enqueue(rating: LowRatingReport, history: object): Promise<void> {

@@ -36,7 +36,7 @@ function setUp(changes: object = {}, reply = () => Response.json({ id: 'r-1', ex
     clientResourceDir: folder,
     appArchive: path.join(folder, 'app.asar'),
     session: () => now.session,
-    secrets: ['saved-token'],
+    secrets: () => ['saved-token'],
     helper: async () => ({
       status: 'present',
       warnings: ['netcore:flush_failed', 'helper:log_limit_reached', 'helper_crash:logs_unavailable', 'odd'],
@@ -140,6 +140,16 @@ test('what can’t be gathered costs only its own section', async () => {
   })
 })
 
+test('a report that can’t begin leaves nothing running', async () => {
+  const persistentHistory = vi.fn(async () => ({}))
+  const relayEndpoints = () => {
+    throw new Error('no endpoints')
+  }
+  const { context } = setUp({ persistentHistory, relayEndpoints })
+  await expect(uploadDiagnosticReport('x', context)).rejects.toThrow('no endpoints')
+  expect(persistentHistory).not.toHaveBeenCalled()
+})
+
 test.each([
   ['a lost login', () => new Response('{}', { status: 409 }), '登录状态已变化，请重新登录后上传'],
   ['too many reports', () => new Response(null, { status: 429 }), '上传过于频繁，请稍后再试'],
@@ -194,7 +204,7 @@ test('one upload at a time; it ends with its account or its time, whatever still
 
 test('a report with a delivery is kept under its id instead of sent', async () => {
   const persist = vi.fn(async (_bytes: Buffer) => {})
-  const { context, fetch } = setUp({ delivery: { reportId: 'batch', persist, stageOnly: true } })
+  const { context, fetch } = setUp({ delivery: { reportId: 'batch', persist } })
   await uploadDiagnosticReport('自动诊断：组网失败', context)
   const report = unpack(persist.mock.calls[0]![0])
   expect(report.report_id).toBe('batch')

@@ -8,7 +8,7 @@ import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
 import { untilAborted } from '../../system/until-aborted'
 import type { DiagnosticContext, Fields } from '../context'
-import { postDiagnosticReport } from '../post-report'
+import { postDiagnosticReport, type DiagnosticReport } from '../post-report'
 import { redactObject } from '../redact'
 import { collectReport } from './collect'
 import { validateProblemContext } from './problem-context'
@@ -33,7 +33,6 @@ export interface ReportDelivery {
   reportId: string
   /** Is given the compressed report. */
   persist: (bytes: Buffer) => Promise<void>
-  stageOnly: true
 }
 
 let isUploading = false
@@ -66,7 +65,7 @@ function guard({ session }: DiagnosticContext, owner: OnlineSession) {
 type Guard = ReturnType<typeof guard>
 
 /** Piece by piece: a long history takes a while, and this process watches over the room meanwhile. */
-async function redactSections(sections: Record<string, unknown>, secrets: string[]) {
+async function redactSections<Sections extends object>(sections: Sections, secrets: string[]) {
   const redacted: Fields = {}
   for (const [name, section] of Object.entries(sections)) {
     if (!isRecord(section)) {
@@ -80,10 +79,10 @@ async function redactSections(sections: Record<string, unknown>, secrets: string
     }
     redacted[name] = members
   }
-  return redacted
+  return redacted as Sections
 }
 
-async function pack(report: object): Promise<Buffer<ArrayBuffer>> {
+async function pack(report: DiagnosticReport): Promise<Buffer<ArrayBuffer>> {
   const json = Buffer.from(JSON.stringify(report))
   if (json.length > MAX_JSON_BYTES) refuse('诊断信息过大，请重试')
   const bytes = await promisify(gzip)(json)
@@ -126,7 +125,7 @@ async function run(
     report_id: reportId,
     captured_at: new Date().toISOString(),
     description,
-    ...(await redactSections(sections, [...context.secrets, session.token])),
+    ...(await redactSections(sections, [...context.secrets(), session.token])),
   })
   check()
   if (delivery) {

@@ -9,6 +9,7 @@ import type {
 import type { HelperManager } from '../../helper'
 import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
+import { limitedSignal } from '../../system/time-limit'
 import type { Fields, RoomRecord } from '../context'
 import { windowsNetworkSnapshot } from '../evidence/network/windows-network'
 import { redactObject } from '../redact'
@@ -105,7 +106,7 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
     const startedAt = performance.now()
     let status: DeepDiagnosticsCheck['status'] = 'pass'
     try {
-      await step(AbortSignal.any([signal, AbortSignal.timeout(STEP_LIMIT_MS)]))
+      await step(limitedSignal(signal, STEP_LIMIT_MS))
     } catch {
       status = signal.aborted ? 'cancelled' : 'unavailable'
     }

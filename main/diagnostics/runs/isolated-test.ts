@@ -1,14 +1,13 @@
 import type { NetworkTestReport, NetworkTestStage, OnlineSession, OverlayState } from '../../../bridge'
 import { isRecord } from '../../ipc/read'
 import type { RoomNetwork } from '../../overlay'
-import { withinLimit } from '../../system/time-limit'
+import { limitedSignal, withinLimit } from '../../system/time-limit'
 import type { DiagnosticContext, Fields } from '../context'
 import { redactObject } from '../redact'
-import { stepsToPlatform } from './reachability'
-import { failureCode, runStage, StageFailure } from './stages'
-import { testNetwork, type TestNetwork } from './test-network'
+import { networkTestTransport, type TestNetwork } from './network-test-transport'
+import { platformReachability } from './reachability'
+import { runStage, StageFailure } from './stages'
 
-const STEP_LIMITS_MS = { dns: 5000, tcp: 5000, api: 6000 }
 const CONNECT_LIMIT_MS = 110_000
 /** The server takes the network back on time; the client stops waiting before that. */
 const CONNECT_RESERVE_MS = 10_000
@@ -102,12 +101,12 @@ export async function runIsolatedTest(
 ) {
   const { origin, overlay, diagnostics } = surroundings
   const { fetch } = diagnostics()
-  const network = testNetwork(origin, fetch, login, report.id)
+  const network = networkTestTransport(origin, fetch, login, report.id)
   const secrets = [login.token]
   let isAllocated = false
 
   function safeCopy(value: unknown): unknown {
-    const copy = redactObject(value, [...secrets, ...diagnostics().secrets])
+    const copy = redactObject(value, [...secrets, ...diagnostics().secrets()])
     const isTooLarge = Buffer.byteLength(JSON.stringify(copy) ?? '') > MOST_BYTES
     return isTooLarge ? { status: 'result_limit_exceeded' } : copy
   }
@@ -138,18 +137,7 @@ export async function runIsolatedTest(
   }
 
   async function reachPlatform() {
-    const steps = stepsToPlatform(origin, fetch)
-    const checks: Fields[] = []
-    for (const layer of ['dns', 'tcp', 'api'] as const) {
-      signal.throwIfAborted()
-      const startedAt = performance.now()
-      const limited = AbortSignal.any([signal, AbortSignal.timeout(STEP_LIMITS_MS[layer])])
-      const outcome = await steps[layer](limited).then(
-        () => ({ status: 'pass' }),
-        (error: unknown) => ({ status: 'unavailable', code: failureCode(error) }),
-      )
-      checks.push({ layer, ...outcome, elapsed_ms: Math.round(performance.now() - startedAt) })
-    }
+    const checks = await platformReachability(origin, fetch, signal)
     report.platform = safeCopy(checks)
     return checks.every(({ status }) => status === 'pass') ? 'pass' : 'warn'
   }
@@ -176,7 +164,7 @@ export async function runIsolatedTest(
   }
 
   async function exchangePackets(peerIp: string) {
-    const limited = AbortSignal.any([signal, AbortSignal.timeout(PACKETS_LIMIT_MS)])
+    const limited = limitedSignal(signal, PACKETS_LIMIT_MS)
     const result = await surroundings.packets(peerIp, limited)
     report.packets = safeCopy(result)
     return judgePacketStage(result)

@@ -75,7 +75,7 @@ function surroundings() {
   }))
   const context = {
     fetch,
-    secrets: [],
+    secrets: () => [],
     helper: async () => ({ status: 'present', logs: 'long', host: { connected: true } }),
     networkHistory: () => ({ events: ['of the room'], network_test: null }),
   }

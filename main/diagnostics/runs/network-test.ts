@@ -141,7 +141,7 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
     report.upload = { status: 'uploading' }
     try {
       const context = diagnostics()
-      const history = structuredClone({ ...context.networkHistory(), network_test: { ...report } })
+      const history = { ...context.networkHistory(), network_test: { ...report } }
       const { id, warnings } = await upload(`联网测试：${report.id}`, {
         ...context,
         networkHistory: () => history,

@@ -1,8 +1,12 @@
 import { lookup } from 'node:dns/promises'
 import { once } from 'node:events'
 import { connect } from 'node:net'
+import { limitedSignal } from '../../system/time-limit'
 import { untilAborted } from '../../system/until-aborted'
 import type { Fetch } from '../post-report'
+import { failureCode } from './stages'
+
+const LAYER_LIMITS_MS = { dns: 5000, tcp: 5000, api: 6000 }
 
 /**
  * The way to the platform, each part by itself: its name, a plain connection, and an answer. They reject with what is
@@ -35,4 +39,20 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
       if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
     },
   }
+}
+
+/** Tries every step, also after one that failed. Rejects only after an abort. */
+export async function platformReachability(origin: string, fetch: Fetch, signal: AbortSignal) {
+  const steps = stepsToPlatform(origin, fetch)
+  const checks: { layer: string; status: 'pass' | 'unavailable'; code?: string; elapsed_ms: number }[] = []
+  for (const layer of ['dns', 'tcp', 'api'] as const) {
+    signal.throwIfAborted()
+    const startedAt = performance.now()
+    const outcome = await steps[layer](limitedSignal(signal, LAYER_LIMITS_MS[layer])).then(
+      () => ({ status: 'pass' as const }),
+      (error: unknown) => ({ status: 'unavailable' as const, code: failureCode(error) }),
+    )
+    checks.push({ layer, ...outcome, elapsed_ms: Math.round(performance.now() - startedAt) })
+  }
+  return checks
 }

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -10,6 +10,7 @@ import { enter } from '../../../dev/platform/client'
 import { createHelperLifecycle } from '../../helper/lifecycle'
 import { createHelperManager } from '../../helper/manager'
 import type { CommandMachine } from './commands/command'
+import { freshReceipt, saveReceipt } from './receipt'
 import { createStewardRepairClient } from './repair-client'
 
 // The platform, the helper and its programs are the developer's own and real; only the pauses are over at once.
@@ -211,7 +212,7 @@ test('signing out ends a command while the platform’s answer is still to come'
 test('signing out ends a command that the helper service was just about to start', async () => {
   await open()
   helper.script.fail('RepairCommandStart', { delayMs: 200 })
-  shell(endless, { elevated: true })
+  shell(echo('x'), { elevated: true })
   const cancels = () => helper.script.calls.filter(({ method }) => method === 'RepairCommandCancel')
   await expect.poll(() => helper.script.calls.at(-1)?.method).toBe('RepairCommandStart')
   login = null
@@ -236,6 +237,18 @@ test('what a killed client had begun is not done again', async () => {
     result: { error: '本地执行记录不足，无法确认动作结果；没有重复执行' },
   })
   expect(action).toHaveBeenCalledTimes(1)
+})
+
+test('what a killed client had begun inside the helper service is stopped there', async () => {
+  platform.controls.next.hang('POST /me/ai-repair-sessions/{id}/poll')
+  await open()
+  const id = shell(endless, { elevated: true })
+  const jobFolder = path.join(folder, session().id, id)
+  await mkdir(jobFolder)
+  await saveReceipt(jobFolder, freshReceipt())
+  platform.controls.next.clear()
+  await ended(id, { state: 'unknown' })
+  expect(helper.script.calls.map(({ method }) => method)).toEqual(['RepairCommandCancel'])
 })
 
 test('an executor that dies leaves its command unconfirmed', async () => {

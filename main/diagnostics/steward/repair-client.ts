@@ -44,7 +44,10 @@ export type StewardRepairClient = ReturnType<typeof createStewardRepairClient>
 const view = ({ detail, fullAccess }: StewardRun): StewardSessionDetail =>
   structuredClone({ ...detail, fullAccess })
 
-/** The steward's repair session, as the page that owns it sees and steers it; `run.ts` has its states. */
+/**
+ * The steward's repair session, as the page that owns it sees and steers it. `run.ts` has its states, `pump.ts` what
+ * happens every second, `job.ts` how a job runs at most once, `commands/` the two ways in which a command runs.
+ */
 export function createStewardRepairClient(deps: Deps) {
   const { session, directory } = deps
   let run: StewardRun | null = null

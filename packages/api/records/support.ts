@@ -9,8 +9,14 @@ export interface Announcement {
   is_read: boolean
 }
 
+export interface HelpArticleSummary {
+  slug: string
+  title: string
+  summary?: string
+}
+
 export interface HelpSearchResult {
-  items: { slug: string; title: string; summary?: string }[]
+  items: HelpArticleSummary[]
   /** Working days within which support answers. */
   contact?: { response_days?: number }
 }
@@ -27,14 +33,15 @@ export interface SupportCategory {
   tags: string[]
 }
 
+export type SupportTicketStatus = 'new' | 'open' | 'pending_user' | 'solved' | 'closed'
+
 export interface SupportTicketSummary {
   id: number
   subject: string
   ticket_no: string
   category_name: string
   created_at: string
-  /** `new`, `open`, `pending_user`, `solved` or `closed`. */
-  status: string
+  status: SupportTicketStatus
 }
 
 export interface SupportTicketMessage {
@@ -54,13 +61,21 @@ export interface SupportTicket extends SupportTicketSummary {
   score?: number | null
 }
 
+/** The client that the user writes from. */
+export interface TicketDiagnostics {
+  app_version: string
+  platform: string
+  arch: string
+  overlay_backends: string[]
+}
+
 export interface TicketCreateRequest {
   category: string
   subject: string
   body: string
   urgent: boolean
   tags: string[]
-  diagnostics?: { app_version: string; platform: string; arch: string; overlay_backends: string[] }
+  diagnostics?: TicketDiagnostics
 }
 
 export interface TicketScoreRequest {

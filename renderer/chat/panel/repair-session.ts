@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { StewardSessionDetail } from '../../../bridge'
 import { bridge } from '../../core/bridge'
-import { stewardActionLabels } from '../cards/steward-actions'
+import { currentActionLabel } from '../cards/steward-actions'
 
 const POLL_MS = 1500
 
@@ -39,11 +39,10 @@ export function useRepairSession(isOwner: () => boolean, conversationId: () => n
 
   const repairBanner = computed(() => {
     if (!detail.value?.fullAccess) return null
-    const { session, jobs } = detail.value
+    const { session } = detail.value
     const isHere = !session.conversation_id || session.conversation_id === conversationId()
     if (session.status !== 'active' || !isHere) return null
-    const job = jobs.find(({ state }) => state === 'running' || state === 'queued')
-    return { action: job ? (stewardActionLabels[job.action] ?? job.action) : '' }
+    return { action: currentActionLabel(detail.value) }
   })
 
   async function withdraw() {

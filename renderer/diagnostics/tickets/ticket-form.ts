@@ -1,4 +1,4 @@
-import type { SupportCategory } from '@vostrala/api/records/support'
+import type { SupportCategory, TicketDiagnostics } from '@vostrala/api/records/support'
 import { computed, getCurrentScope, reactive, ref, type ShallowRef } from 'vue'
 import type { AppInfo } from '../../../bridge'
 import { api } from '../../core/api'
@@ -53,7 +53,7 @@ export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets
     draft.value.tags = tags.includes(tag) ? tags.filter((other) => other !== tag) : [...tags, tag]
   }
 
-  function diagnostics() {
+  function diagnostics(): TicketDiagnostics | undefined {
     if (!info.value || !draft.value.withDiagnostics) return
     const { version, platform, arch, overlayBackends } = info.value
     return { app_version: version, platform, arch, overlay_backends: overlayBackends }

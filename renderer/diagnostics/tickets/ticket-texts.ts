@@ -1,7 +1,8 @@
-import type { SupportTicketMessage } from '@vostrala/api/records/support'
+import type { SupportTicketMessage, SupportTicketStatus } from '@vostrala/api/records/support'
 import type { Tone } from '../../ui'
 
-export const ticketStatuses: Record<string, { label: string; tone: Tone } | undefined> = {
+/** The server may come to know others, which are shown without a word. */
+export const ticketStatuses: Partial<Record<SupportTicketStatus, { label: string; tone: Tone }>> = {
   new: { label: '已提交', tone: 'info' },
   open: { label: '处理中', tone: 'info' },
   pending_user: { label: '等你回复', tone: 'brand' },

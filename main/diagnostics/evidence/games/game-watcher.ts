@@ -1,52 +1,26 @@
 import { EventEmitter } from 'node:events'
-import { freemem } from 'node:os'
 import type { OverlayTrace } from '../../../../bridge'
 import { isRecord, isText } from '../../../ipc/read'
 import { systemClock, type Clock } from '../../../system/clock'
 import type { Fields } from '../../context'
-import { createOperationQueue } from '../../records/operation-queue'
-import type { GameCrashRecord } from './crash-lookup'
+import { createExitCollector, type ExitSources, type TrackedProcess } from './game-exit'
 import { isPid, MOST_GAMES, type GameProcess, type ProcessRow } from './process-list'
 import { createWatchState, queryFailure, type GameWatchState } from './watch-state'
-import type { CrashSearch } from './windows-crash-events'
-
-export type { GameWatchState } from './watch-state'
-
-interface TrackedProcess extends GameProcess {
-  game: string
-  /** Where it was first seen. */
-  roomId: string
-  /** When the watcher first saw it. */
-  startedAt: number
-  owner: string | null
-  peakKb: number
-  lastKb: number | null
-  /** As the helper gave it: with the pid it names the process for good. */
-  processStartedAt?: string
-  captureStatus?: string
-}
 
 export type GameProcessWatcher = ReturnType<typeof createGameProcessWatcher>
 
-interface Deps {
+interface Deps extends ExitSources {
   platform: NodeJS.Platform
   list: () => Promise<ProcessRow[]>
-  crash: (search: CrashSearch) => Promise<GameCrashRecord | null>
   /** The games by the names of their programs. */
   targets: () => Map<string, string>
-  /** Changes with the account and its sign-in: what one sees of the machine is not told to the next. */
-  owner: () => string | null
   /** The game that the platform names for the current room. */
   captureGame: () => string | null
   observe: (params: object) => Promise<unknown>
-  evidence: (params: object) => Promise<unknown>
   intervalMs?: number
-  /** What the system needs to write down a crash. */
   crashDelayMs?: number
   clock?: Clock
 }
-
-const toMb = (kib: number) => Math.round(kib / 1024)
 
 /** Notices when games of the catalog start and end on this machine while the user is in a room. */
 export function createGameProcessWatcher({
@@ -59,8 +33,7 @@ export function createGameProcessWatcher({
   const events = new EventEmitter<{ trace: [OverlayTrace] }>()
   const tracked = new Map<number, TrackedProcess>()
   const state = createWatchState(clock, 3 * intervalMs)
-  // A game can end with a dozen processes of one name, and each lookup starts a program.
-  const lookups = createOperationQueue()
+  const collectExit = createExitCollector(deps, crashDelayMs, clock)
   let room: string | null = null
   let stopPolling: (() => void) | null = null
   let isScanning = false
@@ -76,56 +49,10 @@ export function createGameProcessWatcher({
     }
   }
 
-  async function findCrash(process: TrackedProcess): Promise<Fields> {
-    const { name, pid, startedAt, processStartedAt } = process
-    const bornAt = processStartedAt === undefined ? undefined : Date.parse(processStartedAt)
-    try {
-      const crash = await deps.crash({
-        name,
-        pid,
-        from: bornAt ?? startedAt,
-        to: clock.wall(),
-        ...(bornAt !== undefined && { processStartedAt: bornAt }),
-      })
-      return { crash }
-    } catch {
-      return { crash: null, crash_unchecked: true }
-    }
-  }
-
-  async function reportExit(process: TrackedProcess, exitedAt: number) {
-    const { game, name, pid, owner, peakKb, lastKb, processStartedAt } = process
-    const isOwners = () => deps.owner() === owner
-    if (!isOwners()) return
-    const exited_at = new Date(exitedAt).toISOString()
-    const exit: Fields = {
-      game,
-      name,
-      pid,
-      ran_s: Math.round((exitedAt - process.startedAt) / 1000),
-      peak_mem_mb: peakKb > 0 ? toMb(peakKb) : null,
-      last_mem_mb: lastKb === null ? null : toMb(lastKb),
-      sys_free_mb: toMb(freemem() / 1024),
-      exited_at,
-      ...(processStartedAt && { process_started_at: processStartedAt }),
-      crash_capture_status: process.captureStatus ?? 'process_birth_unavailable',
-    }
-    await clock.pause(crashDelayMs)
-    await lookups.run(async () => {
-      if (!isOwners()) return
-      Object.assign(exit, await findCrash(process))
-      if (processStartedAt && isOwners())
-        exit.crash_evidence = await deps
-          .evidence({ pid, started_at: processStartedAt, exited_at })
-          .catch(() => ({ status: 'unavailable', reason: 'helper_collection_failed' }))
-    })
-    if (isOwners()) trace(process, 'game.exited', exit)
-  }
-
   /** Its exit is reported on its own time, while the scans go on. */
   function forget(process: TrackedProcess, exitedAt: number) {
     tracked.delete(process.pid)
-    void reportExit(process, exitedAt)
+    void collectExit(process, exitedAt).then((exit) => exit && trace(process, 'game.exited', { ...exit }))
   }
 
   function follow(process: TrackedProcess, memKb: number | null) {

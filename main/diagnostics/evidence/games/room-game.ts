@@ -1,13 +1,14 @@
 import type { CatalogGame } from '@vostrala/api/records/catalog'
 import type { OnlineSession, OverlayState } from '../../../../bridge'
 import { isRecord } from '../../../ipc/read'
+import type { Fetch } from '../../post-report'
 
 const LOOKUP_PAUSE_MS = 60_000
 const LOOKUP_LIMIT_MS = 3_000
 
 interface Deps {
   apiOrigin: string
-  fetch: (url: string, init: RequestInit) => Promise<Response>
+  fetch: Fetch
   currentRoom: () => string | null
   currentOnlineSession: () => OnlineSession | null
   gameOwnerKey: () => string | null

@@ -1,6 +1,10 @@
+import {
+  diagnosticScriptPreamble,
+  runDiagnosticPowerShell,
+  type ScriptResult,
+} from '../diagnostic-powershell'
 import { isPid, MOST_GAMES, type GameProcess } from '../games/process-list'
 import { thisMachine, type Machine } from '../machine'
-import { diagnosticScriptPreamble, runDiagnosticPowerShell, type ScriptResult } from '../powershell'
 import { gameSocketsScript } from './game-sockets.ps1'
 
 const PHASES = ['udp_endpoints', 'tcp_endpoints', 'firewall', 'complete']

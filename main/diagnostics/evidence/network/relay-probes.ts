@@ -45,7 +45,7 @@ async function resolveHost(host: string, findings: Findings, signal: AbortSignal
   return address
 }
 
-async function connectProbe({ host, port }: RelayEndpoint, findings: Findings, signal: AbortSignal) {
+async function tcpConnectProbe({ host, port }: RelayEndpoint, findings: Findings, signal: AbortSignal) {
   const socket = connect({ host: await resolveHost(host, findings, signal), port })
   // An error after the connection would otherwise end the client.
   socket.on('error', () => {})
@@ -85,7 +85,7 @@ const exchangeEchoes = (socket: Socket, roundTrips: number[]) =>
     }
   })
 
-async function echoProbe({ host, port }: RelayEndpoint, findings: Findings, signal: AbortSignal) {
+async function udpEchoProbe({ host, port }: RelayEndpoint, findings: Findings, signal: AbortSignal) {
   const echoPort = port === CORE_PORT ? CORE_ECHO_PORT : port
   findings.probe_port = echoPort
   const relay = await resolveHost(host, findings, signal)
@@ -126,7 +126,7 @@ async function probe(endpoint: RelayEndpoint, signal: AbortSignal): Promise<Rela
   const deadline = AbortSignal.timeout(isUdp ? ECHO_LIMIT_MS : CONNECT_LIMIT_MS)
   const findings: Findings = {}
   try {
-    await (isUdp ? echoProbe : connectProbe)(endpoint, findings, AbortSignal.any([signal, deadline]))
+    await (isUdp ? udpEchoProbe : tcpConnectProbe)(endpoint, findings, AbortSignal.any([signal, deadline]))
   } catch (error) {
     const code = errorCodeOf(error)
     const ownCode = typeof code === 'string' ? code : 'QUERY_FAILED'

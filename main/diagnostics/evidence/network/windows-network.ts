@@ -1,6 +1,10 @@
 import { isIPv4 } from 'node:net'
+import {
+  diagnosticScriptPreamble,
+  runDiagnosticPowerShell,
+  type ScriptResult,
+} from '../diagnostic-powershell'
 import { thisMachine, type Machine } from '../machine'
-import { diagnosticScriptPreamble, runDiagnosticPowerShell, type ScriptResult } from '../powershell'
 import { windowsNetworkScript } from './windows-network.ps1'
 
 const PHASES = ['adapters', 'routes', 'selected_routes', 'firewall', 'related_software', 'complete']

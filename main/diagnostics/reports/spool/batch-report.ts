@@ -1,6 +1,7 @@
 import { readLogTails } from '../../../helper/evidence/log-tails'
 import { untilAborted } from '../../../system/until-aborted'
 import type { DiagnosticContext, Fields } from '../../context'
+import type { DiagnosticReport } from '../../post-report'
 import { redactObject } from '../../redact'
 import { qualitySummary } from './quality-summary'
 import { MAX_ENTRIES, type FeedbackEntry, type SignalKind } from './spool-file'
@@ -75,7 +76,7 @@ interface ReducedReport {
 export async function reducedReport(
   { id, description, history, failure, secrets }: ReducedReport,
   { version, build, helperService }: DiagnosticContext,
-) {
+): Promise<DiagnosticReport> {
   const deadline = AbortSignal.timeout(LOGS_LIMIT_MS)
   const sources = ['helper', 'netcore', 'install', 'install_state', 'helper_crash'] as const
   const reading = readLogTails(helperService.logPaths, sources, deadline)

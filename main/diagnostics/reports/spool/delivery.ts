@@ -59,14 +59,14 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
     const closed = chosen.map(closeForReport)
     const description = describeBatch(closed)
     const history = batchHistory(closed, now)
-    const delivery = { reportId, persist, stageOnly: true } as const
+    const delivery = { reportId, persist }
     // The report takes this record over as it is.
     const networkHistory = () => history as Fields & NetworkHistory
     try {
       await uploadDiagnosticReport(description, { ...context(), networkHistory, delivery })
     } catch (failure) {
       if ((await read(owner.account)).batch) return
-      const secrets = [...context().secrets, owner.session.token]
+      const secrets = [...context().secrets(), owner.session.token]
       const report = await reducedReport({ id: reportId, description, history, failure, secrets }, context())
       await persist(await promisify(gzip)(JSON.stringify(report)))
     }
@@ -82,8 +82,8 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
 
     const { apiOrigin, fetch } = context()
     const bytes = Buffer.from(batch.bytes, 'base64')
-    const delivery = { apiOrigin, session, isCurrent, limitMs: UPLOAD_LIMIT_MS, fetch }
-    const answer = await postDiagnosticReport(bytes, delivery).catch(() => null)
+    const options = { apiOrigin, session, isCurrent, limitMs: UPLOAD_LIMIT_MS, fetch }
+    const answer = await postDiagnosticReport(bytes, options).catch(() => null)
     await open(account, async ({ file: now, save }) => {
       if (now.batch?.id !== batch.id) return
       if (answer) await applyAnswer(now, now.batch, answer)

@@ -1,6 +1,6 @@
 import type { AccountScope, AccountStoreDeps } from '../../context'
+import { createOperationQueue } from '../../operation-queue'
 import { openAccountFolder } from '../../records/account-folder'
-import { createOperationQueue } from '../../records/operation-queue'
 import { readSpoolFile, writeSpoolFile, type FeedbackSpoolFile } from './spool-file'
 
 interface OpenSpool {
@@ -12,7 +12,7 @@ interface OpenSpool {
 export type SpoolAccess = ReturnType<typeof createSpoolAccess>
 
 /** The accounts' files, in one operation after another. */
-export function createSpoolAccess({ isSavedAccount }: Pick<AccountStoreDeps, 'isSavedAccount'>) {
+export function createSpoolAccess({ scopeExists }: Pick<AccountStoreDeps, 'scopeExists'>) {
   const queue = createOperationQueue()
 
   /** For one read and one write. A report being collected asks for the snapshot, and would wait here for itself. */
@@ -23,7 +23,7 @@ export function createSpoolAccess({ isSavedAccount }: Pick<AccountStoreDeps, 'is
     queue.run(async () => {
       // Or the folder of an account that was removed meanwhile would come back.
       const checkAccount = () => {
-        if (!isSavedAccount(key)) throw new Error('scope_removed')
+        if (!scopeExists(key)) throw new Error('scope_removed')
       }
       checkAccount()
       const folder = await openAccountFolder(directory, 'unsafe_scope')

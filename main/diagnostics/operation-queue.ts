@@ -1,4 +1,4 @@
-import { withinLimit } from '../../system/time-limit'
+import { withinLimit } from '../system/time-limit'
 
 export type OperationQueue = ReturnType<typeof createOperationQueue>
 

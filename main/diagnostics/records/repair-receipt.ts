@@ -11,13 +11,15 @@ import {
 } from '../../../bridge'
 import { isRecord, isText } from '../../ipc/read'
 import type { DiagnosticContext, Fields } from '../context'
+import type { DiagnosticReport } from '../post-report'
 import { redactObject } from '../redact'
 import {
   assessRepair,
   summarizeRepairResult,
   type RepairAssessment,
   type RepairResultSummary,
-} from './assessment'
+  type ServiceSnapshot,
+} from './repair-assessment'
 
 const MAX_STEPS = 128
 const MAX_STEP_MS = 600_000
@@ -53,8 +55,8 @@ export interface RepairRecord {
   steps: RepairStep[]
   steps_truncated?: true
   operation_id?: string
-  service_before?: Fields
-  service_after?: Fields
+  service_before?: ServiceSnapshot
+  service_after?: ServiceSnapshot
   native_evidence?: Fields
   launchd_log?: unknown
   finished_at?: string
@@ -157,10 +159,10 @@ export async function freezeReceipt(file: RepairReceipt, secrets: readonly strin
   if (file.payload_base64) return
   const { receipt, client, host } = file
   receipt.assessment = assessRepair(receipt)
-  const report = {
+  const report: DiagnosticReport = {
     schema_version: 1,
     report_id: receipt.id,
-    captured_at: receipt.finished_at,
+    captured_at: receipt.finished_at!,
     description: `自动诊断：组网服务修复（${OUTCOMES[receipt.outcome]}）`,
     host,
     components: [{ name: 'client', host: 'local', ...client }],

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { powerShellArguments, powerShellProgram } from '../../helper/windows/powershell'
 import type { ProcessRunner, RunError } from '../../system/process-runner'
+import { diagnosticScriptPreamble, runDiagnosticPowerShell } from './diagnostic-powershell'
 import { windowsProcessScript } from './host/processes'
 import { gameNetworkScript } from './lan/game-sockets'
 import { windowsAdapterScript } from './network/adapters'
 import { windowsNetworkSnapshotScript } from './network/windows-network'
-import { diagnosticScriptPreamble, runDiagnosticPowerShell } from './powershell'
 
 const phase = (name: string, elapsed_ms: number) => ({ diagnostic_record: 'phase', phase: name, elapsed_ms })
 const snapshot = (value: object) => ({ diagnostic_record: 'snapshot', value })

@@ -1,7 +1,7 @@
 import type { OverlayTrace } from '../../../../bridge'
 import { isRecord } from '../../../ipc/read'
 import type { RoomNetwork } from '../../../overlay'
-import type { FeedbackSpool } from '../../reports/feedback-spool'
+import type { FeedbackSpool } from '../feedback-spool'
 
 /** Queues a game's crash for the platform, with what its room's network did until then. */
 export function onGameCrashTrace(

@@ -2,6 +2,7 @@ import { isIPv4 } from 'node:net'
 import type { RoomNetLease } from '@vostrala/api/records/net'
 import type { OnlineSession } from '../../../bridge'
 import { isRecord, isText } from '../../ipc/read'
+import { limitedSignal } from '../../system/time-limit'
 import type { Fetch } from '../post-report'
 import { StageFailure } from './stages'
 
@@ -50,7 +51,7 @@ function readNetwork(answer: unknown, id: string): TestNetwork {
 }
 
 /** The network that the platform lends a client for a test, with a peer in it that answers. */
-export function testNetwork(origin: string, fetch: Fetch, login: OnlineSession, id: string) {
+export function networkTestTransport(origin: string, fetch: Fetch, login: OnlineSession, id: string) {
   const call = (method: string, path: string, signal: AbortSignal, body?: string) =>
     fetch(`${origin}/api/v1/me/network-tests${path}`, {
       method,
@@ -67,7 +68,7 @@ export function testNetwork(origin: string, fetch: Fetch, login: OnlineSession, 
 
   return {
     async allocate(signal: AbortSignal): Promise<TestNetwork> {
-      const limited = AbortSignal.any([signal, AbortSignal.timeout(ALLOCATE_LIMIT_MS)])
+      const limited = limitedSignal(signal, ALLOCATE_LIMIT_MS)
       const reply = await call('POST', '', limited, JSON.stringify({ id }))
       const answer: unknown = await reply.json().catch(() => null)
       if (!reply.ok) throw new StageFailure('unavailable', refusalCode(reply.status, answer))

@@ -4,6 +4,12 @@ import { isRecord, isText } from '../../ipc/read'
 import { readErrorCode } from '../../system/error-code'
 import type { Fields } from '../context'
 
+/** The helper's service as the system shows it, and the answer of the helper itself. */
+export interface ServiceSnapshot extends Fields {
+  helper_probe: unknown
+  helper_connection: { connected: boolean; build: string | null }
+}
+
 export interface HelperAvailability {
   status: 'available' | 'unavailable' | 'unknown'
   reason: string
@@ -104,7 +110,7 @@ function observePlatform(snapshot: Fields, variant: string): string | null {
   return snapshot.source === 'macos_readonly' && needsApproval ? 'requires_system_approval' : null
 }
 
-/** `snapshot` is the service's state with the answer of a fresh `helper_probe`. */
+/** `snapshot` is a `ServiceSnapshot`, which may come from a file. */
 export function classifyHelperAvailability(snapshot: unknown, variant: string): HelperAvailability {
   const evidence = isRecord(snapshot) ? snapshot : {}
   const probe = isRecord(evidence.helper_probe) ? evidence.helper_probe : {}

@@ -5,7 +5,7 @@ import {
   classifyHelperAvailability,
   sanitizeServiceEvidence,
   summarizeRepairResult,
-} from './assessment'
+} from './repair-assessment'
 
 const probe = (status: string, reason: string) => ({ helper_probe: { schema_version: 1, status, reason } })
 const answers = probe('available', 'hello_verified')

@@ -1,10 +1,11 @@
 import path from 'node:path'
 import type { RepairOrigin, RepairProgressEvent, RepairResult } from '../../../bridge'
-import type { AccountScope, AccountStoreDeps, Fields } from '../context'
-import { postDiagnosticReport, type Fetch } from '../post-report'
+import type { AccountScope, AccountStoreDeps } from '../context'
+import { createFlushable, createOperationQueue } from '../operation-queue'
+import { postDiagnosticReport } from '../post-report'
 import { reportOwner } from '../report-owner'
 import { openAccountFolder, type AccountFolder } from './account-folder'
-import { createFlushable, createOperationQueue } from './operation-queue'
+import { createRepairEvidence, type EvidenceSources } from './repair-evidence'
 import {
   addStep,
   createReceipt,
@@ -12,8 +13,8 @@ import {
   freezeReceipt,
   readReceipt,
   type RepairReceipt,
-} from './receipt'
-import { createRepairEvidence, type EvidenceSources } from './repair-evidence'
+  type RepairRecord,
+} from './repair-receipt'
 
 const MAX_BYTES = 262_144
 const MAX_RECEIPTS = 32
@@ -29,13 +30,23 @@ const REFUSED_DELAY = 3_600_000
 interface Deps extends AccountStoreDeps, EvidenceSources {
   /** Which edition's service is repaired. */
   variant: string
-  fetch: Fetch
 }
 
 /** One repair's receipt while the repair runs. */
 export interface RepairReceiptHandle {
   progress(event: RepairProgressEvent): void
   finish(result: RepairResult): void
+}
+
+/** Only the status, and sometimes the reason, when the receipts couldn't be read. */
+export interface RepairReceiptSnapshot {
+  status: 'present' | 'unavailable'
+  reason?: 'account_changed'
+  retention_ms?: number
+  max_records?: number
+  receipts?: (RepairRecord & {
+    delivery: { attempts: number; status: 'uploaded' | 'pending'; report_id?: string }
+  })[]
 }
 
 export type RepairReceiptStore = ReturnType<typeof createRepairReceiptStore>
@@ -55,7 +66,7 @@ async function openFolder(directory: string): Promise<AccountFolder> {
  * repair that it didn't see the end of is reported after the next start.
  */
 export function createRepairReceiptStore(deps: Deps) {
-  const { scope, isSavedAccount } = deps
+  const { scope, scopeExists } = deps
   const evidence = createRepairEvidence(deps)
   const queue = createOperationQueue()
   /** The repairs that run in this process, or whose results are still being gathered. */
@@ -68,14 +79,14 @@ export function createRepairReceiptStore(deps: Deps) {
     if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('repair receipt exceeds limit')
     await queue.run(async () => {
       // Or the folder of an account that was removed meanwhile would come back.
-      if (isSavedAccount(key)) await (await openFolder(directory)).write(`${file.receipt.id}.json`, text)
+      if (scopeExists(key)) await (await openFolder(directory)).write(`${file.receipt.id}.json`, text)
     })
   }
 
   /** Oldest first. Removes what is too old or too much; files that are no receipts stay as they are. */
   const list = ({ directory, key }: AccountScope) =>
     queue.run(async (): Promise<RepairReceipt[]> => {
-      if (!isSavedAccount(key)) return []
+      if (!scopeExists(key)) return []
       const folder = await openFolder(directory)
       const remove = ({ receipt }: RepairReceipt) => folder.remove(`${receipt.id}.json`)
       const names = (await folder.names()).filter((name) => /^[0-9a-f-]{36}\.json$/.test(name))
@@ -108,7 +119,7 @@ export function createRepairReceiptStore(deps: Deps) {
       evidence.launchdLog(receipt.started_at),
     ])
     Object.assign(receipt, { service_after: after, native_evidence: native, launchd_log: log })
-    await freezeReceipt(file, deps.context().secrets)
+    await freezeReceipt(file, deps.context().secrets())
     await save(account, file)
   }
 
@@ -125,7 +136,7 @@ export function createRepairReceiptStore(deps: Deps) {
       receipt.service_after = await evidence.serviceSnapshot()
       receipt.native_evidence = await evidence.nativeEvidence(receipt.operation_id)
     }
-    await freezeReceipt(file, deps.context().secrets)
+    await freezeReceipt(file, deps.context().secrets())
   }
 
   async function uploadNext() {
@@ -151,8 +162,7 @@ export function createRepairReceiptStore(deps: Deps) {
     if (!isCurrent()) return
     try {
       const bytes = Buffer.from(next.payload_base64!, 'base64')
-      const { fetch } = deps
-      const { apiOrigin } = deps.context()
+      const { apiOrigin, fetch } = deps.context()
       const answer = await postDiagnosticReport(bytes, {
         apiOrigin,
         session,
@@ -244,7 +254,7 @@ export function createRepairReceiptStore(deps: Deps) {
 
     resume,
 
-    async snapshot(): Promise<Fields> {
+    async snapshot(): Promise<RepairReceiptSnapshot> {
       const account = scope()
       const receipts = account && (await list(account).catch(() => null))
       if (!receipts) return { status: 'unavailable' }

@@ -5,8 +5,8 @@ import { gunzipSync } from 'node:zlib'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { RepairProgressEvent } from '../../../bridge'
 import type { DiagnosticContext } from '../context'
-import { addStep, createReceipt, type RepairReceipt } from './receipt'
-import { createRepairReceiptStore, flushRepairReceipts } from './repair-receipts'
+import { addStep, createReceipt, type RepairReceipt } from './repair-receipt'
+import { createRepairReceiptStore, flushRepairReceipts } from './repair-receipt-store'
 
 const OPERATION = '0123456789abcdef0123456789abcdef'
 const MINUTE = 60_000
@@ -33,11 +33,16 @@ function start() {
     version: '1.0.0',
     apiOrigin: 'https://api',
     session: () => session,
-    secrets: ['room-secret'],
+    secrets: () => ['room-secret'],
+    async fetch(_url: string, { body, signal }: RequestInit) {
+      const report = JSON.parse(gunzipSync(body as Buffer).toString())
+      reports.push(report)
+      return platform(report.report_id, signal!)
+    },
   }
   return createRepairReceiptStore({
     scope: () => ({ directory: path.join(root, session.token), key: session.token }),
-    isSavedAccount: () => true,
+    scopeExists: () => true,
     context: () => context as unknown as DiagnosticContext,
     connection: () => ({ connected: true, build: '1.0.0' }),
     probe: async () => ({ schema_version: 1, status: 'available', reason: 'hello_verified' }) as never,
@@ -48,11 +53,6 @@ function start() {
       macEvidence: { launchdUnifiedLog: async () => ({ status: 'unsupported' }) } as never,
       lifecycle: {} as never,
       logPaths: { helper: '', netcore: '', install: path.join(root, 'install.log') },
-    },
-    async fetch(_url, { body, signal }) {
-      const report = JSON.parse(gunzipSync(body as Buffer).toString())
-      reports.push(report)
-      return platform(report.report_id, signal!)
     },
   })
 }

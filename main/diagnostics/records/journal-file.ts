@@ -26,6 +26,14 @@ export interface DiagnosticIncident {
   recovery_report_id?: string
 }
 
+export interface IncidentJournalFile {
+  schema_version: 1
+  /** The oldest first. */
+  incidents: DiagnosticIncident[]
+  /** What this run of the client had no room for. */
+  dropped: number
+}
+
 const EVENT_KEYS = [
   'kind',
   'at',
@@ -140,10 +148,7 @@ export async function readIncidents(folder: AccountFolder, now: number): Promise
   }
 }
 
-export const incidentFileText = (incidents: DiagnosticIncident[], dropped: number): string =>
-  JSON.stringify({ schema_version: 1, incidents, dropped })
+export const writeJournalFile = (folder: AccountFolder, file: IncidentJournalFile): Promise<void> =>
+  folder.write(FILE, JSON.stringify(file))
 
-export const writeIncidentFile = (folder: AccountFolder, text: string): Promise<void> =>
-  folder.write(FILE, text)
-
-export const removeIncidentFile = (folder: AccountFolder): Promise<void> => folder.remove(FILE)
+export const removeJournalFile = (folder: AccountFolder): Promise<void> => folder.remove(FILE)
