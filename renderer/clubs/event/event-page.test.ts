@@ -42,7 +42,7 @@ test('an event that was looked at before keeps its own record when all are asked
   expect(title()).toBe('cup')
 })
 
-test('a new team’s dialog stays until the page knows the team, which then stands before all others', async () => {
+test('all teams are listed, and a new one’s dialog stays until the page knows it', async () => {
   const team = (id: number) => ({ id, name: `队伍${id}`, member_count: 1, captain_nickname: '' })
   const teams = Array.from({ length: 12 }, (_, index) => team(index + 1))
   const registration = { event_id: 5, status: 'confirmed', team_id: null as number | null, role: 'captain' }
@@ -62,9 +62,7 @@ test('a new team’s dialog stays until the page knows the team, which then stan
   })
   await open('/events/cup')
   const names = () => [...document.querySelectorAll('.team b')].map((name) => name.textContent)
-  expect(names()).toHaveLength(10)
-  await press('下一页队伍')
-  expect(names()).toEqual(['队伍11', '队伍12'])
+  expect(names()).toEqual(teams.map(({ name }) => name))
 
   await press('建队')
   await fill('队伍名称', '队伍13')
@@ -74,8 +72,26 @@ test('a new team’s dialog stays until the page knows the team, which then stan
   await known.give({ items: [registration] })
   expect(text()).not.toContain('提交中…')
   expect(text()).toContain('我在「队伍13」· 队长')
-  await press('上一页队伍')
-  expect(names().slice(0, 2)).toEqual(['队伍13', '队伍1'])
+  expect(names().at(-1)).toBe('队伍13')
+  expect(document.querySelector('.team.mine b')?.textContent).toBe('队伍13')
+})
+
+test('the panel’s address stays marked as copied, the share text for a moment', async () => {
+  const registration = { event_id: 5, status: 'confirmed', team_id: null, panel_url: 'panel.test:27015' }
+  Object.assign(page.answers, {
+    'GET /events/cup': () => eventOf({}),
+    'GET /events/cup/bracket': () => ({}),
+    'GET /events/5/my-results': () => ({}),
+    'GET /my/registrations': () => ({ items: [registration] }),
+  })
+  await open('/events/cup')
+  await press('复制地址')
+  await press('复制分享链接')
+  expect(page.app.copyText.mock.calls[0]).toEqual(['panel.test:27015'])
+  expect(text()).toContain('已复制分享文案')
+  await pass(2000)
+  expect(text()).not.toContain('已复制分享文案')
+  expect(text()).toContain('已复制')
 })
 
 test('on a tour’s demo data the page shows its parts and asks the server nothing', async () => {

@@ -138,6 +138,19 @@ test('a gift code that was brought along opens at its club, may go to another, a
   expect(model.channelError).toBe('当前账号无法在此俱乐部兑换会员，请选择其他俱乐部')
 })
 
+test('a gift code for a club that can’t be opened goes, and the page tells only why the club doesn’t open', async () => {
+  served.answers['GET /clubs/3'] = refusal('已解散')
+  served.hold(member(3, { banned_at: at(0) }))
+  await visit()
+  await beginGiftCodeRedemption(router, { clubId: 3, code: 'GIFT' })
+  await pass(60_000)
+  expect([model.detailQuery.errorText, model.channelError]).toEqual(['已解散', ''])
+  served.answers['GET /clubs/3'] = () => ({ club: club(3) })
+  served.hold(member(3))
+  await model.detailQuery.refetch()
+  expect([model.selected?.id, model.buyingClub]).toEqual([3, null])
+})
+
 describe('the steward’s conversation', () => {
   const answer = { id: 5, conversation_summary: { club_id: 1, service_member_user_id: ME, last_seq: 0 } }
 

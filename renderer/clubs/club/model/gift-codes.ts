@@ -29,8 +29,9 @@ export function useGiftCodes(page: ClubPage, flow: MembershipFlow) {
     ([pending, club, error]) => {
       if (pending?.clubId !== page.clubId.value || !(club || error)) return
       clearPendingGiftCodeRedemption()
+      if (!club) return
       if (page.banned.value) page.channelError.value = '当前账号无法在此俱乐部兑换会员，请选择其他俱乐部'
-      else if (club) redeem(pending.code)
+      else redeem(pending.code)
     },
     { immediate: true },
   )

@@ -1,5 +1,7 @@
 import type { Event } from '@vostrala/api/records/events'
 import { siteLinks } from '@vostrala/site'
+import { computed, ref } from 'vue'
+import { bridge } from '../../../core/bridge'
 import { gameName } from '../../../core/catalog'
 import { useCopied } from '../../../ui'
 import type { PageActions } from './actions'
@@ -55,12 +57,17 @@ export function useEventCopies(
   { actionError }: PageActions,
 ) {
   const { shareCopied, copyEventShare } = useEventShare()
-  const { copied, copy } = useCopied()
+  const copiedAddress = ref('')
 
   async function copyPanel() {
     const address = registration.value?.panel_url
     if (!address) return
-    await copy(address).catch(() => (actionError.value = '复制失败，请选中地址手动复制'))
+    try {
+      await bridge().app.copyText(address)
+      copiedAddress.value = address
+    } catch {
+      actionError.value = '复制失败，请选中地址手动复制'
+    }
   }
 
   async function copyShare() {
@@ -68,5 +75,13 @@ export function useEventCopies(
     await copyEventShare(event.value).catch(() => (actionError.value = '复制失败，请稍后重试'))
   }
 
-  return { copied, copyPanel, shareCopied, copyShare } satisfies Members
+  return {
+    /** The panel's address, and none that has come since. */
+    copied: computed(
+      () => copiedAddress.value !== '' && copiedAddress.value === registration.value?.panel_url,
+    ),
+    copyPanel,
+    shareCopied,
+    copyShare,
+  } satisfies Members
 }
