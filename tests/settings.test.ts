@@ -62,7 +62,7 @@ test('what is set here holds in the room, in the chat and on the desktop, and af
   await expect.poll(ear.liveCaptures).toBe(0)
   await page.getByRole('button', { name: '更改说话按键' }).click()
   await pressMouseBack()
-  await page.getByRole('button', { name: '更改说话按键：鼠标侧键 1' }).waitFor()
+  await page.getByRole('button', { name: '更改说话按键' }).getByText('鼠标侧键 1').waitFor()
   await page.getByRole('switch', { name: '语音小窗' }).click()
 
   const room = controls().teammates.createRoom(userId)

@@ -22,9 +22,9 @@ export const signInLimit = { limitMs: 20_000 }
 /** How long signing out waits for a server that doesn't answer. */
 const FAREWELL_MS = 2000
 
-function endOnServer(limitMs = FAREWELL_MS) {
+function endOnServer() {
   giveUpOnlineSession()
-  return apiRequest('/auth/client-online', { method: 'DELETE', limitMs })
+  return apiRequest('/auth/client-online', { method: 'DELETE', limitMs: FAREWELL_MS })
 }
 
 const remember = (
@@ -95,12 +95,12 @@ export async function resumeLastAccount(): Promise<void> {
 }
 
 /** Ends the online session and signs out, whatever the server says and however long it takes. */
-export async function logout(limitMs?: number): Promise<void> {
+export async function logout(): Promise<void> {
   const token = getToken()
   // Closed by us first: the server's own close code would tell the user of a sign-in elsewhere.
   closeSocket()
   try {
-    if (getClientOnlineId()) await endOnServer(limitMs)
+    if (getClientOnlineId()) await endOnServer()
   } catch (error) {
     if (error instanceof ApiError && error.status >= 500)
       console.warn('退出时上报离线失败', error.status, error.code)

@@ -43,6 +43,7 @@ export function useAuthenticator() {
   /** Shown at once: until the server has been asked again, the dialog would offer what has just been done. */
   function settle(done: string, codes: string[] | null) {
     mfa.value = { enabled: codes !== null, recovery_remaining: codes?.length }
+    mfaSetup.value = null
     mfaRecovery.value = codes
     mfaDone.value = done
   }

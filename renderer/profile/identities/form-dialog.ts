@@ -3,8 +3,8 @@ import { refreshResources } from '../../core/data'
 import { failureText } from '../../ui'
 
 /**
- * A dialog with one small form that changes how the account is reached. Every opening starts anew: the answer to a
- * code that an earlier one has asked for says nothing in it.
+ * A dialog with one small form that changes how the account is reached. It can be left while it is being sent, and
+ * every opening starts anew: what an earlier one has asked for neither closes it nor speaks in it.
  */
 export function useFormDialog<Form extends object>(empty: () => Form) {
   const isOpen = ref(false)
@@ -35,19 +35,21 @@ export function useFormDialog<Form extends object>(empty: () => Form) {
     )
     if (own !== form.value) return
     sending.value = false
-    hint.value = outcome.sent
+    // The code that was sent before a refusal is still good.
+    if (outcome.sent) hint.value = outcome.sent
     error.value ||= outcome.failed
   }
 
   async function submit(send: () => Promise<unknown>) {
     if (busy.value) return
+    const own = form.value
     busy.value = true
     error.value = ''
     try {
       await send()
-      isOpen.value = false
+      if (own === form.value) isOpen.value = false
     } catch (failure) {
-      error.value = failureText(failure, '操作失败')
+      if (own === form.value) error.value = failureText(failure, '操作失败')
     } finally {
       busy.value = false
       // After a refusal too: the question who the user is may have been answered by binding an authenticator.

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { defineComponent, h } from 'vue'
-import { at, DAY, held, never, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { at, DAY, held, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { featureFlags, refreshResources, useAccount } from '../../core/data'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { formatDate } from '../../core/format'
@@ -111,8 +111,9 @@ test('of a large Steam library the first six games that can be played here are s
   )
 })
 
-test('a server that never answers locks the password form for twenty seconds, and what was typed goes with it', async () => {
-  page.answers['PUT /me/password'] = never
+test('a password form can be left while it is being sent, and the answer says nothing in the next one', async () => {
+  const reply = held()
+  page.answers['PUT /me/password'] = reply.answer
   await show()
   const enter = async (password: string, repeated = password) => {
     await fill('新密码', password)
@@ -126,15 +127,20 @@ test('a server that never answers locks the password form for twenty seconds, an
   await enter(' 1234567 ')
   expect(page.sent('PUT /me/password')).toEqual([{ password: ' 1234567 ' }])
 
-  await pass(19_000)
-  await press('取消')
-  expect(field('新密码').value).toBe(' 1234567 ')
-  await pass(1000)
-  expect(text()).toContain('服务端没有及时响应')
   await press('取消')
   await press('修改')
+  expect([field('新密码').value, control('确认').disabled]).toEqual(['', true])
+  await reply.give({})
+  await enter('12345678')
+  await press('取消')
+  await press('修改')
+  await reply.give(refusal('密码太简单')())
   expect(field('新密码').value).toBe('')
-  expect(text()).not.toContain('服务端没有及时响应')
+  expect(text()).not.toContain('密码太简单')
+
+  await enter('12345678')
+  await pass(20_000)
+  expect(text()).toContain('服务端没有及时响应')
 })
 
 test('the answer to a code that a closed form had asked for says nothing in the next one', async () => {
@@ -153,7 +159,9 @@ test('the answer to a code that a closed form had asked for says nothing in the 
   await reply.give({ debug_code: '111111' })
   expect(text()).not.toContain('111111')
   await reply.give({ debug_code: '222222' })
-  expect(text()).toContain('222222')
+  page.answers['POST /auth/sms-code'] = refusal('发送太频繁')
+  await press('获取')
+  expect(text()).toMatch(/222222.*发送太频繁/s)
 })
 
 test('key and recovery codes of an authenticator are shown and never recorded', async () => {

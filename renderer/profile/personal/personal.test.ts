@@ -82,6 +82,17 @@ test('a nickname is sent only when it is another one, and a refusal keeps what w
   expect(page.sent('PATCH /me')).toHaveLength(3)
   expect(useAccount().currentUser?.nickname).toBe('大满')
   expect(text()).not.toContain('其他玩家在大厅')
+
+  const reply = held()
+  page.answers['PATCH /me'] = reply.answer
+  await press('修改昵称')
+  await fill('昵称', '圆满')
+  await press('保存')
+  await press('取消')
+  expect(text()).not.toContain('其他玩家在大厅')
+  await press('修改昵称')
+  await reply.give({ id: 7, nickname: '圆满' })
+  expect(text()).toContain('其他玩家在大厅')
 })
 
 test('the version tells how the check for a newer one goes', async () => {

@@ -4,16 +4,16 @@ import { api } from '../../../core/api'
 import { inTime } from '../../../core/request'
 import { clearActiveRoom, useActiveRoom } from '../../../seat'
 
-/** A server that doesn't answer keeps the user for two seconds: half for the room, half for the account. */
-const ANSWER_MS = 1000
+/** How long the user waits for the room; signing out has a limit of its own. */
+const LEAVE_MS = 2000
 
 export function useSignOut() {
   const router = useRouter()
   const { activeRoom } = useActiveRoom()
   const signOutConfirm = ref(false)
 
-  async function endSession(limitMs?: number) {
-    await api.logout(limitMs)
+  async function endSession() {
+    await api.logout()
     await router.replace('/login')
   }
 
@@ -25,10 +25,10 @@ export function useSignOut() {
   async function confirmSignOutFromRoom() {
     const room = activeRoom.value
     if (room) {
-      await inTime(api.leaveRoom(room.id), ANSWER_MS).catch(() => {})
+      await inTime(api.leaveRoom(room.id), LEAVE_MS).catch(() => {})
       clearActiveRoom(room.id)
     }
-    await endSession(ANSWER_MS)
+    await endSession()
   }
 
   return { activeRoom, signOutConfirm, signOut, confirmSignOutFromRoom }

@@ -29,32 +29,37 @@ function useNickname() {
   const nickname = ref('')
   const savingName = ref(false)
   const nicknameError = ref('')
+  /** Which opening of the dialog this is: the answer to an earlier one's name neither closes it nor speaks in it. */
+  let opening = 0
 
   function openNickname() {
     if (!featureFlags.account_changes) return
     nickname.value = currentUser.value?.nickname ?? ''
     nicknameError.value = ''
     nicknameOpen.value = true
+    opening += 1
   }
 
   async function saveName() {
     const wanted = nickname.value.trim()
     if (savingName.value) return
+    const own = opening
     if (wanted && wanted !== currentUser.value?.nickname) {
       savingName.value = true
       nicknameError.value = ''
       try {
         await api.saveProfile({ nickname: wanted })
       } catch (failure) {
-        nicknameError.value =
-          (failure instanceof ApiError && failure.fields?.nickname) ||
-          failureText(failure, '保存失败，请稍后再试')
+        if (own === opening)
+          nicknameError.value =
+            (failure instanceof ApiError && failure.fields?.nickname) ||
+            failureText(failure, '保存失败，请稍后再试')
         return
       } finally {
         savingName.value = false
       }
     }
-    nicknameOpen.value = false
+    if (own === opening) nicknameOpen.value = false
   }
 
   return { nicknameOpen, nickname, savingName, nicknameError, openNickname, saveName }

@@ -142,6 +142,20 @@ test('back from the system settings, the user can allow the microphone in any mo
   expect(settings.error.value).toBe('')
 })
 
+const silent = () => Promise.reject(new Error())
+test.each([
+  ['its options, which a switch would overwrite', { get: silent }, {}, false],
+  ['the permission alone', {}, { screenPermission: silent }, true],
+])('the voice widget where the shell can’t tell %s', async (_case, prefs, voiceWidget, usable) => {
+  vi.stubGlobal('vostrala', {
+    prefs: { get: async () => ({ voiceWidget: {} }), ...prefs },
+    voiceWidget: { available: async () => true, screenPermission: async () => 'granted', ...voiceWidget },
+  })
+  const { widgetError, widgetAvailable } = scope.run(useVoiceSettings)!
+  await flushPromises()
+  expect([widgetError.value, widgetAvailable.value]).toEqual(['语音小窗设置加载失败', usable])
+})
+
 test('only a change of what the browser captures opens the microphone anew; the rest reaches the running test', async () => {
   noiseSuppression.value = 'enhanced'
   await toggle()

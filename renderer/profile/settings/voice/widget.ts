@@ -36,11 +36,10 @@ export function useWidgetSettings() {
       widget.value = (await bridge().prefs.get()).voiceWidget
       // Not before: a switch writes all the options, and these would still be the defaults.
       widgetAvailable.value = true
+      widgetScreenPermission.value = await bridge().voiceWidget.screenPermission()
     } catch {
       widgetError.value = '语音小窗设置加载失败'
-      return
     }
-    await readPermission()
   }
   void load()
 
