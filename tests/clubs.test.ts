@@ -102,8 +102,11 @@ test('the last one in a gathering is asked before it goes; who is banned is offe
 test('another club begins at its top, and the title bar lies flat again', async () => {
   await button('知道了').click()
   const raised = page.locator('.chrome.glass')
+  const scrollTo = (top: number) =>
+    page.locator('.club-content').evaluate((content, to) => content.scrollTo(0, to), top)
+  await scrollTo(0)
   await raised.waitFor({ state: 'detached' })
-  await page.locator('.club-content').evaluate((content) => content.scrollTo(0, 200))
+  await scrollTo(200)
   await raised.waitFor()
   await button('萤火联机社').click()
   await raised.waitFor({ state: 'detached' })

@@ -6,6 +6,7 @@ import { bridge } from '../core/bridge'
 import { loadCatalog } from '../core/catalog'
 import { hydratePeople } from '../core/directories'
 import { installErrorHooks } from '../core/errors'
+import { updateSavedAccount } from '../core/request'
 import { ensureSession, useSession } from '../core/session'
 import { closeSocket, connectSocket } from '../core/socket'
 import { startUpdateChecks, stopUpdateChecks } from '../core/updates'
@@ -84,6 +85,9 @@ export function usePageServices() {
     ofAccount.push(
       // Only from here on: a restored session has just entered, and would count as two launches.
       watch(userId, (id) => (id === undefined ? leave() : enter(id))),
+      watch(currentUser, (user) => {
+        if (user) updateSavedAccount(user).catch((error) => console.warn('[preferences] 账号未能保存', error))
+      }),
       bindDeepLinks(router),
       watchClipboardJoinCode(router),
       watchMembershipAlarm(),

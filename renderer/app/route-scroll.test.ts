@@ -11,6 +11,7 @@ test('each path comes back to its own offset, and a new account starts at the to
     routes: [
       { path: '/room/:id', component: { template: '<div class="page">{{ $route.path }}</div>' } },
       { path: '/lobby', component: { template: '<div class="page" />' } },
+      { path: '/clubs', component: { template: '<div class="page"><div class="club-content" /></div>' } },
     ],
   })
   await router.push('/lobby')
@@ -19,7 +20,7 @@ test('each path comes back to its own offset, and a new account starts at the to
     template: '<main ref="area"><RouterView /></main>',
   }
   const view = mount(root, { attachTo: document.body, global: { plugins: [router] } })
-  const shown = () => view.get('.page').element
+  const shown = () => view.get('.page:not(:has(.club-content)), .club-content').element
   const go = async (path: string) => {
     await router.push(path)
     await flushPromises()
@@ -31,8 +32,11 @@ test('each path comes back to its own offset, and a new account starts at the to
   expect(await go('/room/7')).toBe(0)
   shown().scrollTop = 70
   expect(await go('/room/8')).toBe(0)
+  expect(await go('/clubs')).toBe(0)
+  shown().scrollTop = 90
   expect(await go('/room/7')).toBe(70)
   expect(await go('/room/7?tab=2')).toBe(70)
+  expect(await go('/clubs')).toBe(90)
   expect(await go('/lobby')).toBe(300)
 
   resetAccountData()

@@ -10,7 +10,9 @@ export function keepRouteScroll(container: Readonly<ShallowRef<HTMLElement | nul
   let path = route.path
   let epoch = accountEpoch.value
 
-  const pageIn = (element: HTMLElement | null) => element?.querySelector('.page')
+  /** On the clubs page the content scrolls, not the page. */
+  const pageIn = (element: HTMLElement | null) =>
+    element?.querySelector('.club-content') ?? element?.querySelector('.page')
 
   function save(element: HTMLElement | null) {
     const page = pageIn(element)

@@ -1,6 +1,7 @@
 import type { ConversationParticipant } from '@vostrala/api/records/chat'
 import { computed, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
+import { lookupPeople } from '../../core/directories'
 import { socketReady, socketSend } from '../../core/socket'
 import { displayName } from '../../people'
 import type { PanelSubject } from '../panel/subject'
@@ -25,6 +26,12 @@ export function useTyping({ props, chat, me, conversation }: PanelSubject) {
       if (wanted && reply) participants.value = reply.items
     },
     { immediate: true },
+  )
+
+  // A member who has said nothing here yet may still be unknown.
+  watch(
+    () => (isService.value ? [] : chat.typingUsers(props.conversationId)),
+    (ids) => lookupPeople(ids),
   )
 
   const nameOf = (id: number) =>

@@ -13,6 +13,7 @@ import { settle } from './server.fixture'
 
 vi.mock('../../core/socket', async () => ({
   socketReady: (await import('vue')).ref(false),
+  socketState: { value: 'offline' },
   socketRequest: vi.fn(async () => ({})),
 }))
 vi.mock('./notice-sound', () => ({ playNoticeSound: vi.fn(async () => {}) }))

@@ -2,7 +2,7 @@ import type { ServerFrame } from '@vostrala/ws-protocol'
 import { effectScope, watch } from 'vue'
 import { socialPreferencesQuery } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { socketReady } from '../../core/socket'
+import { socketReady, socketState } from '../../core/socket'
 import { playNoticeSound } from './notice-sound'
 import { createChatNotices } from './notices'
 import { handleChatPush } from './pushes'
@@ -18,7 +18,8 @@ function pollWhileSocketIsDown() {
   watch(
     [socketReady, signedInUserId],
     ([ready, userId], [wasReady]) => {
-      if (wasReady && !ready && userId !== null) resyncChat(true)
+      // One that we closed ourselves is idle: the user is signing out.
+      if (wasReady && !ready && userId !== null && socketState.value !== 'idle') resyncChat(true)
       if (ready || userId === null) {
         clearInterval(poll)
         poll = undefined

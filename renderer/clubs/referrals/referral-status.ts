@@ -11,9 +11,13 @@ const referralClockOffset = ref(0)
 /** The claim dialog, which `ReferralPrompt` hosts, is open. */
 export const referralDialogOpen = ref(false)
 
+/** `ReferralNudge` asks whether a friend invited the user. */
+export const referralNudged = ref(false)
+
 onAccountReset(() => {
   referralClockOffset.value = 0
   referralDialogOpen.value = false
+  referralNudged.value = false
 })
 
 export function referralRemainingText(deadline: string | null | undefined, now: number): string {

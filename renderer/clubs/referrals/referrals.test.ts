@@ -6,6 +6,7 @@ import { appRouter, control, press, text } from '../../membership/shop.fixture'
 import { referralRemainingText } from './referral-status'
 import ReferralCard from './ReferralCard.vue'
 import ReferralInviteDialog from './ReferralInviteDialog.vue'
+import ReferralNudge from './ReferralNudge.vue'
 import ReferralPrompt from './ReferralPrompt.vue'
 
 const MINUTE = 60_000
@@ -33,7 +34,10 @@ beforeEach(() => {
 
 const showPrompt = () =>
   page.show(
-    { template: '<Card /><Prompt />', components: { Card: ReferralCard, Prompt: ReferralPrompt } },
+    {
+      template: '<Nudge /><Card /><Prompt />',
+      components: { Nudge: ReferralNudge, Card: ReferralCard, Prompt: ReferralPrompt },
+    },
     {},
     [appRouter()],
   )

@@ -17,7 +17,13 @@ export { sendDiagnosticEvent } from './diagnostics'
 export { accountSwitched, NoAnswerError } from './epoch'
 export { inTime } from './in-time'
 export { cloneJson } from './machine'
-export { loadSavedAccounts, removeSavedAccount, saveAccount, savedAccounts } from './saved-accounts'
+export {
+  loadSavedAccounts,
+  removeSavedAccount,
+  saveAccount,
+  savedAccounts,
+  updateSavedAccount,
+} from './saved-accounts'
 export {
   openVerification,
   settleVerification,

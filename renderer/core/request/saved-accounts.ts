@@ -26,6 +26,19 @@ export async function saveAccount(account: SavedAccount): Promise<void> {
   await bridge().prefs.set({ accounts: listToStore() })
 }
 
+/** The sign-in page shows the account as it looks by now; its place in the list stays. */
+export async function updateSavedAccount({
+  id,
+  nickname,
+  avatar_url,
+}: Omit<SavedAccount, 'token'>): Promise<void> {
+  const saved = accounts.value.find((account) => account.id === id)
+  const look = { nickname: nickname ?? '', avatar_url: avatar_url ?? '' }
+  if (!saved || (saved.nickname === look.nickname && saved.avatar_url === look.avatar_url)) return
+  Object.assign(saved, look)
+  await bridge().prefs.set({ accounts: listToStore() })
+}
+
 export async function removeSavedAccount(token: string): Promise<void> {
   leaving.add(token)
   try {

@@ -1,4 +1,5 @@
 import { onScopeDispose, watch, type Ref } from 'vue'
+import { accountEpoch, useAccount } from '../../../core/data'
 import { socketReady, socketRequest } from '../../../core/socket'
 import { openClubConversation } from '../../store'
 import type { Selection } from './selection'
@@ -19,6 +20,19 @@ export async function openClubChannel(
     if (selection.channel.value === 'room') selection.reselectAfterRoom()
     selection.showFailure(failure, '打开频道失败')
   }
+}
+
+/** Whoever joins a club gets its channel into the list, and can write in it if it is on screen as a preview. */
+export function listJoinedChannels({ findClubChannel }: Selection): void {
+  const account = useAccount()
+  const epoch = accountEpoch.value
+  const joined = () => account.myClubs.flatMap(({ club_id, subscribed }) => (subscribed ? [club_id] : []))
+  watch(joined, (now, before) => {
+    for (const clubId of now)
+      if (!before.includes(clubId) && !findClubChannel(clubId))
+        // Unasked: whoever wants the channel and still lacks it opens it, and is told what is wrong.
+        openClubConversation(clubId, () => epoch === accountEpoch.value).catch(() => {})
+  })
 }
 
 const announce = (id: number) => socketRequest('ctl.club.preview', { conversation_id: id })

@@ -157,6 +157,24 @@ describe('the club picked on the clubs page', () => {
   })
 })
 
+test('a club that the user joins leaves its preview, and comes into the list unasked', async () => {
+  const { server, account } = await signIn({
+    ...listing(row(1)),
+    'POST /conversations/club/5': clubRow(50, 5, { temporary: true }),
+    'POST /conversations/club/6': clubRow(60, 6),
+  })
+  const { model, router, listed } = await openSocial()
+  await router.push('/clubs')
+  useWorkspace().selectedClub = 5
+  await settle()
+  expect([model.current?.id, model.composerHidden]).toEqual([50, true])
+
+  server['POST /conversations/club/5'] = clubRow(50, 5)
+  account.myClubs = [member(5), member(6)]
+  await settle()
+  expect([model.current?.id, model.composerHidden, listed().toSorted()]).toEqual([50, false, [1, 50, 60]])
+})
+
 describe('navigation requests', () => {
   test.each<[SocialNavigation, object]>([
     [{}, { expanded: true, section: 'messages', id: 1 }],

@@ -13,7 +13,7 @@ import {
 } from '../../model'
 import { useBlocks } from './blocks'
 import { attentionMark, channelOf, iconOf, initial, kindOf, timeOf } from './channels'
-import { reportPreviews } from './club-channel'
+import { listJoinedChannels, reportPreviews } from './club-channel'
 import { useFirstLoad } from './first-load'
 import { useFlashes } from './flashes'
 import { followRoomAndClub } from './follow'
@@ -38,6 +38,7 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
   const { chat, activeRoom, section, visibleConversations } = selection
   followRoomAndClub(selection, onClubsPage)
   const stage = useStage(selection)
+  listJoinedChannels(selection)
   reportPreviews(selection, stage.watchedId)
   const navigation = useNavigation(selection)
   const list = useConversationList(selection)
