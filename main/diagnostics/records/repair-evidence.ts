@@ -72,9 +72,11 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
   /** What the installer wrote about this repair into its own logs. */
   async function readInstallLogs(operationId: string): Promise<Fields> {
     const signal = AbortSignal.timeout(SNAPSHOT_LIMIT_MS)
-    const { logs, files } = await readLogTails(helper.logPaths, ['install', 'install_state'], signal)
-    // The newest file comes first.
-    const found = logs.toReversed().flatMap(({ source, text }) =>
+    const sources = ['install', 'install_state'] as const
+    const { logs, files } = await readLogTails(helper.logPaths, sources, signal)
+    // The newest file of a source comes first. The state stays last, where it is kept: it tells how the repair ended.
+    const oldestFirst = sources.flatMap((source) => logs.filter((log) => log.source === source).toReversed())
+    const found = oldestFirst.flatMap(({ source, text }) =>
       text
         .split('\n')
         .map((line) => parseRecord(source === 'install' ? INSTALL_LINE.exec(line)?.[1] : line))

@@ -123,7 +123,9 @@ test('a repair is written down, reported once, and kept as history', async () =>
 
 test('a client killed during a repair reports it after the next start', async () => {
   const receipt = await start().begin('room')
-  receipt.progress({ operationId: OPERATION, stage: 'elevation', state: 'running' })
+  await flushRepairReceipts()
+  const stages = ['elevation', 'lifecycle_lock', 'connect_scm'] as const
+  for (const stage of stages) receipt.progress({ operationId: OPERATION, stage, state: 'running' })
   await flushRepairReceipts()
   const next = start()
   await Promise.all([next.resume(), next.resume()])
@@ -132,7 +134,7 @@ test('a client killed during a repair reports it after the next start', async ()
       description: '自动诊断：组网服务修复（结果未确认）',
       network_history: {
         automatic_helper_repair: {
-          steps: [{ stage: 'elevation' }],
+          steps: stages.map((stage) => ({ stage })),
           completion_observation: 'after_client_restart',
           assessment: { category: 'not_completed' },
         },

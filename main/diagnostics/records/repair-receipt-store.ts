@@ -74,14 +74,15 @@ export function createRepairReceiptStore(deps: Deps) {
   let isSending = false
   stores.add(queue)
 
-  async function save({ directory, key }: AccountScope, file: RepairReceipt) {
+  /** Only from the queue. */
+  async function write({ directory, key }: AccountScope, file: RepairReceipt) {
     const text = JSON.stringify(file)
     if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('repair receipt exceeds limit')
-    await queue.run(async () => {
-      // Or the folder of an account that was removed meanwhile would come back.
-      if (scopeExists(key)) await (await openFolder(directory)).write(`${file.receipt.id}.json`, text)
-    })
+    // Or the folder of an account that was removed meanwhile would come back.
+    if (scopeExists(key)) await (await openFolder(directory)).write(`${file.receipt.id}.json`, text)
   }
+
+  const save = (account: AccountScope, file: RepairReceipt) => queue.run(() => write(account, file))
 
   /** Oldest first. Removes what is too old or too much; files that are no receipts stay as they are. */
   const list = ({ directory, key }: AccountScope) =>
@@ -197,24 +198,25 @@ export function createRepairReceiptStore(deps: Deps) {
   function handle(account: AccountScope, file: RepairReceipt): RepairReceiptHandle {
     const { receipt } = file
     let isFinished = false
-    let isDirty = false
-    let isSaving = false
+    let isSaveWaiting = false
 
-    /** However fast the steps come, one save runs and one waits. */
-    async function checkpoint() {
-      isDirty = true
-      if (isSaving) return
-      isSaving = true
-      while (isDirty && active.has(receipt.id)) {
-        isDirty = false
-        await save(account, file).catch(() => {})
-      }
-      isSaving = false
+    /**
+     * However fast the steps come, one save runs and one waits, which takes along what comes meanwhile. It waits in the
+     * queue, or the flush on the way out would miss it.
+     */
+    function checkpoint() {
+      if (isSaveWaiting) return
+      isSaveWaiting = true
+      const saved = queue.run(() => {
+        isSaveWaiting = false
+        return write(account, file)
+      })
+      saved.catch(() => {})
     }
 
     return {
       progress(event) {
-        if (!isFinished && addStep(receipt, event, Date.now())) void checkpoint()
+        if (!isFinished && addStep(receipt, event, Date.now())) checkpoint()
       },
       finish(result) {
         if (isFinished) return
