@@ -59,6 +59,14 @@ test.each([
     },
   ],
   [
+    'has lost one that the disk does not have either',
+    async () => ({ logs: [log('helper', 'H'), log('netcore', 'N')], warnings: ['netcore:flush_failed'] }),
+    {
+      logs: [log('helper', 'H'), log('netcore', 'N')],
+      warnings: ['netcore:flush_failed', 'netcore:logs_unavailable'],
+    },
+  ],
+  [
     'does not answer',
     () => Promise.reject(new Error('组网服务未运行')),
     {

@@ -126,7 +126,11 @@ export async function mergeHelperLogs(
   const tails = await readLogTails(paths, local, signal)
   return {
     ...base,
-    logs: [...exported.filter(({ source }) => !local.some((own) => own === source)), ...tails.logs],
+    // What the helper gave stays where the disk gives nothing: its logs may be closed to the user.
+    logs: [
+      ...exported.filter(({ source }) => !tails.logs.some((log) => log.source === source)),
+      ...tails.logs,
+    ],
     ...(fallback.length > 0 && { log_collection: { helper: isReached, file_fallback: fallback } }),
     log_files: tails.files,
     warnings: [...new Set([...warnings, ...tails.warnings])],

@@ -52,6 +52,10 @@ test.each([
     },
   ],
   [
+    "Could not run /Volumes/x/vostrala-helper. Executable: '/Applications/y'",
+    { executable: { location: 'applications', matches_current_bundle: false } },
+  ],
+  [
     'Could not spawn /private/var/folders/x/AppTranslocation/y/vostrala-helper',
     { executable: { location: 'translocated', matches_current_bundle: false } },
   ],

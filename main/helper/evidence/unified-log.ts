@@ -30,8 +30,8 @@ const CATEGORIES: [string, RegExp][] = [
 const TIMESTAMP = /^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d)(?:\.(\d{1,3})\d*)?([+-]\d\d)(\d\d)$/
 const EXIT_CODE = /\bexit(?:ed)? ?\((\d{1,3})\)|\bexit code:? (\d{1,3})\b/i
 const ERROR_NUMBER = /\berror\s*[=:]?\s*(\d{1,5})\b/i
-const EXECUTABLE =
-  /Executable: '(\/[^']{0,1023})'|(?<![^\s'"(=])(\/[^\s'"]{0,1000}\/vostrala-helper)(?![\w-])/
+const NAMED_EXECUTABLE = /Executable: '(\/[^']{0,1023})'/
+const HELPER_PATH = /(?<![^\s'"(=])(\/[^\s'"]{0,1000}\/vostrala-helper)(?![\w-])/
 
 interface LogEntry {
   at?: string
@@ -139,7 +139,7 @@ export async function launchdUnifiedLog(
     const process = path.posix.basename(String(record.processImagePath))
     const level = String(record.messageType).toLowerCase()
     const category = CATEGORIES.find(([, pattern]) => pattern.test(message))?.[0] ?? 'other'
-    const file = EXECUTABLE.exec(message)?.slice(1).find(Boolean)
+    const file = (NAMED_EXECUTABLE.exec(message) ?? HELPER_PATH.exec(message))?.[1]
     counts.set(category, (counts.get(category) ?? 0) + 1)
     entries.push({
       at: readTimestamp(record.timestamp),
