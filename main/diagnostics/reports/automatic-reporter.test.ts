@@ -79,6 +79,17 @@ test('one failed join in 15 minutes is queued, and a room that keeps failing bes
   expect(data()).toMatchObject({ consecutive_failures: 1 })
 })
 
+test('a clock that is set back doesn’t hold the next report up', async () => {
+  const { queued, join } = start()
+  const now = Date.now()
+  vi.setSystemTime(now + 60 * MINUTE)
+  await join('1', 'failed')
+  vi.setSystemTime(now)
+  await join('1', 'failed')
+  await join('1', 'failed')
+  expect(queued()).toEqual(['join_failure 1', 'join_failure 1'])
+})
+
 test('a room that comes back is queued when it had failed before, and for the same login', async () => {
   const { now, queued, data, join } = start()
   now.incident = null

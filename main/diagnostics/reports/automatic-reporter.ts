@@ -31,7 +31,9 @@ export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps)
 
   function takeTurn(kind: keyof typeof nextAt, isUrgent = false): boolean {
     const now = Date.now()
-    if (now < nextAt[kind] && !isUrgent) return false
+    const pause = nextAt[kind] - now
+    // A longer one is left from a clock that was ahead, and would last as long as it was.
+    if (pause > 0 && pause <= SPACING_MS && !isUrgent) return false
     nextAt[kind] = now + SPACING_MS
     return true
   }

@@ -247,6 +247,21 @@ test('a clock that was a year ahead holds nothing up once it is right again', as
   expect((await read()).entries).toEqual([])
 })
 
+test('a clock that was half a day ahead delays neither a report nor what waits for one', async () => {
+  platform = () => refusal(503)
+  const spool = start()
+  pass(12 * HOUR)
+  await fail(spool)
+  await spool.resume()
+  await fail(spool, { rung: 3 })
+  pass(-12 * HOUR)
+  platform = accept
+  await spool.resume()
+  pass(2 * MINUTE)
+  await spool.resume()
+  expect(reports.map(({ network_history }) => network_history.automatic_failure.rung)).toEqual([2, 2, 3])
+})
+
 test('an entry waits for what is to be added, and takes no addition once it is on its way', async () => {
   const spool = start()
   const open = () => spool.enqueueEvidence('quality_window', '5', { status: 'collecting' }, {}, 75 * SECOND)

@@ -104,6 +104,17 @@ test('a room that changes ends the window at once; a sign-out writes nothing mor
   expect(spool.completeEvidence).not.toHaveBeenCalled()
 })
 
+test('a clock that is set back doesn’t hold the next window up', async () => {
+  const { spool, observe } = start()
+  const now = Date.now()
+  vi.setSystemTime(now + 60 * MINUTE)
+  await observe()
+  await vi.advanceTimersByTimeAsync(MINUTE)
+  vi.setSystemTime(now)
+  await observe()
+  expect(spool.enqueueEvidence).toHaveBeenCalledTimes(2)
+})
+
 test('a full spool is not asked again with every measurement', async () => {
   const { spool, observe } = start()
   spool.enqueueEvidence.mockResolvedValue(null)

@@ -140,7 +140,10 @@ export function createQualityWindowCapture({ spool, context, history, identity }
         owner?.room === record.room_id &&
         owner.epoch === record.epoch &&
         owner.core === record.core_attempt_id
-      if (!isOfNow || Date.now() < (nextAt.get(owner.account) ?? 0)) return
+      if (!isOfNow) return
+      const pause = (nextAt.get(owner.account) ?? 0) - Date.now()
+      // A longer one is left from a clock that was ahead, and would last as long as it was.
+      if (pause > 0 && pause <= SPACING_MS) return
       isOpening = true
       void open(owner, record).finally(() => (isOpening = false))
     },

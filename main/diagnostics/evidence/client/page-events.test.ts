@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSenderLimit, sanitizeDiagnosticEvent } from './page-events'
 
 test.each([
@@ -34,12 +34,14 @@ test.each([
   ['no record', 'http', null],
 ])('%s', (_case, event, expected) => expect(sanitizeDiagnosticEvent(event)).toEqual(expected))
 
-test('twenty events a second from each page', () => {
-  let now = 0
-  const limit = createSenderLimit(() => now)
+test('twenty events a second from each page, also after the clock was set back', () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const limit = createSenderLimit()
   const burst = Array.from({ length: 25 }, () => limit.admits(1))
   expect(burst.filter(Boolean)).toHaveLength(20)
   expect(limit.admits(2)).toBe(true)
-  now = 1000
+  vi.setSystemTime(Date.now() - 3_600_000)
+  vi.advanceTimersByTime(1000)
   expect(limit.admits(1)).toBe(true)
 })

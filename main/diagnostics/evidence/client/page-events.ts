@@ -1,5 +1,6 @@
 import type { RendererDiagnosticEvent } from '../../../../bridge'
 import { isRecord, isText } from '../../../ipc/read'
+import { systemClock } from '../../../system/clock'
 
 const WINDOW_MS = 1000
 const MAX_IN_WINDOW = 20
@@ -45,7 +46,8 @@ export function sanitizeDiagnosticEvent(
 }
 
 /** A page in trouble may send thousands of events a second; the history keeps room for others. */
-export function createSenderLimit(now: () => number = Date.now) {
+export function createSenderLimit() {
+  const { now } = systemClock
   const windows = new Map<number, { since: number; count: number }>()
   return {
     admits(sender: number): boolean {

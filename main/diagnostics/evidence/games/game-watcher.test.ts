@@ -128,6 +128,16 @@ test('the helper’s start time finds the crash, and tells a pid that went to an
   expect(watcher.current()).toEqual([{ pid: 8, name: 'isles.exe' }])
 })
 
+test('a helper that was out of reach is told again to watch nothing, and then left alone', async () => {
+  const { machine, watcher } = watch()
+  machine.observe.mockResolvedValueOnce({ status: 'unavailable' } as never)
+  watcher.setRoom('1')
+  await seconds(0)
+  machine.observe.mockRejectedValueOnce(new Error('busy'))
+  await seconds(30)
+  expect(machine.observe.mock.calls).toEqual(Array(3).fill([{ targets: [] }]))
+})
+
 test('nothing is told of another account’s games', async () => {
   const { machine, watcher, told } = watch()
   machine.rows = [blocks, isles]

@@ -95,7 +95,12 @@ export function createGameProcessWatcher({
     // Each request is a connection of its own.
     if (targets.length === 0 && !isHelperWatching) return null
     isHelperWatching = targets.length > 0
-    return deps.observe({ targets: targets.map(({ pid, name }) => ({ pid, name })) }).catch(() => null)
+    const answer = await deps
+      .observe({ targets: targets.map(({ pid, name }) => ({ pid, name })) })
+      .catch(() => null)
+    // A helper that could not be reached goes on with what it was told before.
+    if (!isRecord(answer) || answer.status === 'unavailable') isHelperWatching = true
+    return answer
   }
 
   /** The helper knows when each process was really started, and so whether a pid went to another one. */

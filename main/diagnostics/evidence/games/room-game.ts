@@ -1,6 +1,7 @@
 import type { CatalogGame } from '@vostrala/api/records/catalog'
 import type { OnlineSession, OverlayState } from '../../../../bridge'
 import { isRecord } from '../../../ipc/read'
+import { systemClock } from '../../../system/clock'
 import type { Fetch } from '../../post-report'
 
 const LOOKUP_PAUSE_MS = 60_000
@@ -52,9 +53,9 @@ export function createRoomGame(deps: Deps) {
         target = { room, owner, code: null, next: 0, pending: false }
       // A late answer goes to the target that asked, which nobody reads once another has taken its place.
       const asking = target
-      if (asking.pending || asking.next > Date.now()) return
+      if (asking.pending || asking.next > systemClock.now()) return
       asking.pending = true
-      asking.next = Date.now() + LOOKUP_PAUSE_MS
+      asking.next = systemClock.now() + LOOKUP_PAUSE_MS
       asking.code = (await askPlatform(room, session).catch(() => undefined)) ?? asking.code
       asking.pending = false
     },

@@ -150,9 +150,12 @@ export async function readSpoolFile(folder: AccountFolder, owner: string, now: n
   const file: unknown = text === null ? emptyFile(owner) : JSON.parse(text)
   if (!isSpoolFile(file, owner)) throw new Error('invalid_spool')
   if (file.batch) await readBatchReport(file.batch)
-  // Some set the clock far ahead for a game, and back again: nothing of what was written then may wait for that day.
-  file.next_at = Math.min(file.next_at, now + MAX_PAUSE_MS)
-  file.collect_after = Math.min(file.collect_after, now + MAX_PAUSE_MS)
+  // Some set the clock ahead for a game, and back again: what was written then is due now. Were it only due sooner, the
+  // pause would begin anew with each reading.
+  const orNow = (time: number) => (time > now + MAX_PAUSE_MS ? now : time)
+  file.next_at = orNow(file.next_at)
+  file.collect_after = orNow(file.collect_after)
+  for (const entry of file.entries) if (entry.ready_at) entry.ready_at = orNow(entry.ready_at)
   return { file, hasExpired: expire(file, now) }
 }
 
