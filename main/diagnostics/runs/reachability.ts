@@ -27,7 +27,8 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
       // An error after the connection would otherwise end the client.
       socket.on('error', () => {})
       try {
-        await once(socket, 'connect', { signal })
+        // Given the signal, `once` would call a time-out an abort.
+        await untilAborted(signal, once(socket, 'connect'))
       } finally {
         socket.destroy()
       }

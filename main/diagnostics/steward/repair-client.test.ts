@@ -301,6 +301,16 @@ test('a session that the platform knows no more makes room for another in the sa
   expect(steward.read(PAGE)).toMatchObject({ fullAccess: true, error: '' })
 })
 
+test('a platform that asks for patience takes neither the session nor its command away', async () => {
+  await open()
+  const id = shell(endless)
+  await ended(id, { stdout: 'begun\n' })
+  platform.controls.next.fail('POST /me/ai-repair-sessions/{id}/poll', { status: 429 }, 20)
+  await expect.poll(() => polls().filter(({ status }) => status === 429)).toHaveLength(20)
+  await expect.poll(() => polls().at(-1)?.status).toBe(200)
+  expect([steward.read(PAGE)?.fullAccess, job(id).state]).toEqual([true, 'running'])
+})
+
 // Windows lets only administrators make such a link.
 test.skipIf(process.platform === 'win32')('a job that can’t be put on record never runs', async () => {
   await open()

@@ -1,5 +1,5 @@
 import type { OnlineSession, StewardJob, StewardSessionDetail } from '../../../bridge'
-import type { RepairCommandHandle } from './commands/command-handle'
+import type { RepairCommandHandle, RepairCommandState } from './commands/command-handle'
 import type { StewardJobReceipt } from './receipt'
 
 /*
@@ -47,6 +47,8 @@ export interface StewardJobSlot {
   controller: AbortController
   /** Of a command, from its start on. */
   handle?: RepairCommandHandle
+  /** What the handle said last. */
+  lastState?: RepairCommandState
 }
 
 /** These change the machine, and run only while the member allows it. */
