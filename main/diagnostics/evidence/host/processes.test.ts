@@ -6,11 +6,13 @@ import { compareProcesses, parseProcessList, systemProcessSnapshot } from './pro
 const never = new AbortController().signal
 
 test.each([
-  ['Linux', '  7 Sat Dec  6 20:41:51 2026 1-00:00:02 100 kworker/0:1', 86_402, 'kworker/0:1'],
-  ['macOS', '  7 Sat Dec  6 20:41:51 2026 61:02.50 100 /Applications/My Game.app/My Game', 3662.5, 'My Game'],
-])('a process as %s lists it', (_system, line, cpu, name) => {
-  expect([...parseProcessList(`${line}\n? nonsense\n0 a b c d e 0:00 1 idle\n`).values()]).toEqual([
-    { pid: 7, started: 'Sat Dec 6 20:41:51 2026', cpu, memory: 102_400, name },
+  ['Linux', '1-00:00:02 0 kworker/0:1', 86_402, 0, 'kworker/0:1'],
+  ['macOS', '61:02.50 100 /Applications/My Game.app/My Game', 3662.5, 102_400, 'My Game'],
+  ['macOS after a start in a terminal', '0:01.00 100 ./clash', 1, 102_400, 'clash'],
+])('a process as %s lists it', (_system, rest, cpu, memory, name) => {
+  const list = `  7 Sat Dec  6 20:41:51 2026 ${rest}\n? nonsense\n0 a b c d e 0:00 1 idle\n`
+  expect([...parseProcessList(list).values()]).toEqual([
+    { pid: 7, started: 'Sat Dec 6 20:41:51 2026', cpu, memory, name },
   ])
 })
 

@@ -1,3 +1,4 @@
+import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { runMacTool } from '../../../helper/evidence/mac-tool'
 import type { Fields } from '../../context'
@@ -47,11 +48,8 @@ export function parseProcessList(stdout: string): Map<number, Row> {
     const pid = Number(id)
     const memory = Number(size) * 1024
     if (!Number.isSafeInteger(pid) || pid < 1 || !Number.isSafeInteger(memory)) continue
-    // The folder of a path goes; kernel threads have slashes of their own.
-    const name = command
-      .trim()
-      .replace(/^\/.*\//, '')
-      .slice(0, MAX_NAME)
+    // Kernel threads, which have no memory, have slashes of their own.
+    const name = (memory > 0 ? path.posix.basename(command) : command).trim().slice(0, MAX_NAME)
     rows.set(pid, { pid, started: started.replace(/\s+/g, ' '), cpu: secondsOf(time), memory, name })
     if (rows.size === MAX_ROWS) break
   }

@@ -15,22 +15,19 @@ $Drivers = @(Read-Inventory 'signed_drivers' { Get-CimInstance Win32_PnPSignedDr
 $Services = @(Read-Inventory 'driver_services' { Get-CimInstance Win32_SystemDriver })
 $Known = @(Get-NetAdapter -IncludeHidden | Sort-Object @{ Expression = { $_.Status -ne 'Up' } }, 'ifIndex')
 
-function Read-DeviceRegistry($InstanceId, $Guid) {
-  $Device = Get-ItemProperty -LiteralPath ('HKLM:\SYSTEM\CurrentControlSet\Enum\' + $InstanceId)
-  $Binding = @{ service = $Device.Service; class = [ordered]@{ status = 'unavailable' } }
-  $Driver = [string]$Device.Driver
-  if ($Driver -match ('^' + [regex]::Escape($NetworkClass) + '\\\d{4}$')) {
-    $Entry = Get-ItemProperty -LiteralPath ('HKLM:\SYSTEM\CurrentControlSet\Control\Class\' + $Driver)
-    $IsSame = (Get-PlainGuid $Entry.NetCfgInstanceId) -eq $Guid
-    $Binding.class = [ordered]@{
-      status = $(if ($IsSame) { 'present' } else { 'identity_mismatch' })
-      component_id = Limit-Text $Entry.ComponentId
-      matching_device_id = Limit-Text $Entry.MatchingDeviceId
-      inf = Limit-Text $Entry.InfPath
-      inf_section = Limit-Text $Entry.InfSection
-    }
+function Read-NetworkClass($Driver, $Guid) {
+  if ($Driver -notmatch ('^' + [regex]::Escape($NetworkClass) + '\\\d{4}$')) {
+    return [ordered]@{ status = 'unavailable' }
   }
-  return $Binding
+  $Entry = Get-ItemProperty -LiteralPath ('HKLM:\SYSTEM\CurrentControlSet\Control\Class\' + $Driver)
+  $IsSame = (Get-PlainGuid $Entry.NetCfgInstanceId) -eq $Guid
+  [ordered]@{
+    status = $(if ($IsSame) { 'present' } else { 'identity_mismatch' })
+    component_id = Limit-Text $Entry.ComponentId
+    matching_device_id = Limit-Text $Entry.MatchingDeviceId
+    inf = Limit-Text $Entry.InfPath
+    inf_section = Limit-Text $Entry.InfSection
+  }
 }
 
 function Read-DriverService($Name) {
@@ -72,9 +69,9 @@ $Adapters = @($Known | Select-Object -First 32 | ForEach-Object {
   $Driver = $null
   if ($InstanceId) {
     try {
-      $Binding = Read-DeviceRegistry $InstanceId $Guid
-      $Class = $Binding.class
-      if (-not $ServiceName) { $ServiceName = $Binding.service }
+      $Binding = Get-ItemProperty -LiteralPath ('HKLM:\SYSTEM\CurrentControlSet\Enum\' + $InstanceId)
+      if (-not $ServiceName) { $ServiceName = $Binding.Service }
+      $Class = Read-NetworkClass ([string]$Binding.Driver) $Guid
     } catch { $Errors += @{ phase = 'device_registry_binding'; error_code = $_.Exception.HResult } }
     $Driver = $Drivers | Where-Object { $_.DeviceID -eq $InstanceId } | Select-Object -First 1
   }

@@ -6,11 +6,11 @@ const never = new AbortController().signal
 const scTable = '\r\nSERVICE_NAME: VostralaHelper \r\n        STATE              : 4  RUNNING \r\n'
 
 function machine(platform: NodeJS.Platform, answers: Record<string, string>) {
-  const run: ProcessRunner = async (file, args) => {
-    const stdout = answers[`${file} ${args.join(' ')}`]
-    return stdout === undefined
+  const run: ProcessRunner = async (file, args, { encoding }) => {
+    const bytes = answers[`${file} ${args.join(' ')}`]
+    return bytes === undefined
       ? { error: { message: '', code: 1060 }, stdout: '', stderr: 'refused' }
-      : { error: null, stdout, stderr: '' }
+      : { error: null, stdout: Buffer.from(bytes, 'latin1').toString(encoding), stderr: '' }
   }
   return { platform, env: { SystemRoot: 'D:\\Windows' }, run }
 }
@@ -19,14 +19,15 @@ test.each([
   [
     'Windows',
     machine('win32', {
-      'D:\\Windows\\System32\\route.exe print -4': 'IPv4 Route Table',
+      // In the code page of a Chinese Windows.
+      'D:\\Windows\\System32\\route.exe print -4': 'IPv4 \xc2\xb7\xd3\xc9\xb1\xed',
       'D:\\Windows\\System32\\sc.exe queryex VostralaHelper': scTable,
     }),
     async () => 'PROXY proxy.corp.example:8080; SOCKS5 10.0.0.1:1; odd host;DIRECT',
     {
       windows_network: { status: 'unavailable', error_code: 1060 },
       helper_service: { status: 'present', text: scTable, error: '', exit_code: 0 },
-      routes: { status: 'present', text: 'IPv4 Route Table' },
+      routes: { status: 'present', text: 'IPv4 路由表' },
       proxy_modes: ['PROXY', 'SOCKS5', 'DIRECT'],
     },
   ],

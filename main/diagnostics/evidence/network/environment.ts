@@ -2,6 +2,7 @@ import { getServers } from 'node:dns'
 import { networkInterfaces } from 'node:os'
 import { withinLimit } from '../../../system/time-limit'
 import type { Fields } from '../../context'
+import { readCodePage } from '../code-page'
 import { thisMachine, windowsTool, type Machine } from '../machine'
 import { windowsNetworkSnapshot } from './windows-network'
 
@@ -30,24 +31,26 @@ function interfacesOrNone() {
 async function routeTable(signal: AbortSignal, { platform, env, run }: Machine): Promise<Fields> {
   const [program, args] =
     platform === 'win32' ? [windowsTool(env, 'route.exe'), ['print', '-4']] : ['/usr/sbin/netstat', ['-rn']]
-  const { error, stdout } = await run(program, args, { timeout: QUERY_MS, maxBuffer: 32_768, signal })
+  const options = { timeout: QUERY_MS, maxBuffer: 32_768, encoding: 'latin1', signal } as const
+  const { error, stdout } = await run(program, args, options)
   // A VPN may add thousands of routes; the first ones say the most.
   const isCut = error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
   if (error && !isCut) return { status: 'unavailable' }
-  return { status: 'present', text: stdout, ...(isCut && { truncated: true }) }
+  return { status: 'present', text: await readCodePage(stdout), ...(isCut && { truncated: true }) }
 }
 
 async function helperService(signal: AbortSignal, { env, run }: Machine): Promise<Fields> {
   const { error, stdout, stderr } = await run(windowsTool(env, 'sc.exe'), ['queryex', 'VostralaHelper'], {
     timeout: QUERY_MS,
     maxBuffer: 8192,
+    encoding: 'latin1',
     signal,
   })
   const code = error ? error.code : 0
   return {
     status: error ? 'query_failed' : 'present',
-    text: stdout,
-    error: stderr,
+    text: await readCodePage(stdout),
+    error: await readCodePage(stderr),
     exit_code: Number.isInteger(code) ? code : null,
   }
 }

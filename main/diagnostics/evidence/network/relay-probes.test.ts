@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { Socket } from 'node:dgram'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { startRelay, type Relay } from '../../../../dev/platform/relay'
 import type { RelayEndpoint } from '../../../overlay/relay-endpoints'
 import { probeRelayEndpoints } from './relay-probes'
@@ -60,6 +61,17 @@ test('what fails says where and why', async () => {
     { probe_port: 11_011, stage: 'udp_echo' },
   ])
   expect(probes).toHaveLength(4)
+})
+
+test('a firewall that lets no datagram out is not a relay that is silent', async () => {
+  function refuse(_datagram: unknown, tell?: unknown) {
+    if (typeof tell === 'function') tell(Object.assign(new Error('send EACCES'), { code: 'EACCES' }))
+  }
+  const sending = vi.spyOn(Socket.prototype, 'send').mockImplementation(refuse)
+  onTestFinished(() => sending.mockRestore())
+  expect(await probeRelayEndpoints([endpoint('udp')], never)).toMatchObject([
+    { status: 'failed', error_code: 'EACCES', stage: 'udp_echo' },
+  ])
 })
 
 test('an abort ends probes that run and those that have not begun', async () => {

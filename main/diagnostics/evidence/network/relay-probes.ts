@@ -81,7 +81,8 @@ const exchangeEchoes = (socket: Socket, roundTrips: number[]) =>
     })
     for (let sequence = 0; sequence < ECHOES; sequence++) {
       outstanding.set(sequence, performance.now())
-      socket.send(echoDatagram(sequence))
+      // Node.js tells of a refusal (a firewall's, say) only to a callback.
+      socket.send(echoDatagram(sequence), (error) => error && reject(error))
     }
   })
 
