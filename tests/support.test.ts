@@ -27,6 +27,8 @@ beforeEach(async () => {
     .toBe(true)
   await page.getByRole('link', { name: '个人中心' }).click()
   await page.getByRole('link', { name: '获得帮助' }).click()
+  // A page that is reloaded on its way there stays where it was.
+  await tab(/帮助中心/).waitFor()
 })
 afterEach(() => client.stop())
 
