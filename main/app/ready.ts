@@ -6,6 +6,7 @@ import type { MainErrors } from '../errors'
 import { push } from '../ipc/push'
 import { createIpcRegistry } from '../ipc/registry'
 import { findDeepLink, registerUrlSchemeClient } from '../links'
+import { APP_ID } from '../runtime/app-id'
 import { clientIcon, clientResources } from '../runtime/paths'
 import type { RuntimeKind } from '../runtime/profile'
 import { isAppPageUrl } from '../runtime/url-policy'
@@ -13,7 +14,7 @@ import { installSessionHooks } from '../session'
 import { serveChannels } from './channels'
 import { installAppMenu } from './menu'
 import type { QuitPath } from './quit'
-import { APP_ID, type Services } from './services'
+import type { Services } from './services'
 
 const { app, BrowserWindow } = electron
 const { platform, arch } = process

@@ -11,6 +11,7 @@ import { createDeviceHash, createOnlineIdentity } from '../identity'
 import { createDeepLinks } from '../links'
 import { createOverlays, overlayInfo } from '../overlay'
 import { createKeychain, createPreferencesStore } from '../preferences'
+import { APP_ID } from '../runtime/app-id'
 import type { RuntimeProfile } from '../runtime/profile'
 import { isAppPageUrl } from '../runtime/url-policy'
 import { runProcess } from '../system/process-runner'
@@ -21,9 +22,6 @@ import { createRoomSeat } from './room-seat'
 
 const { app, net } = electron
 const { platform, arch } = process
-
-/** The product's reverse-domain identifier. */
-export const APP_ID = 'com.vostrala.client'
 
 export type Services = ReturnType<typeof createServices>
 

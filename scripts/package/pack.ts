@@ -1,0 +1,22 @@
+import { build, createTargets, Platform } from 'electron-builder'
+import { root } from '../root'
+import type { System } from './components'
+import { packageConfiguration, type PackageSettings } from './configuration'
+import { writeLaunchDaemon } from './launch-daemon'
+
+const platforms = { windows: Platform.WINDOWS, mac: Platform.MAC }
+
+/**
+ * Packs the client as it was last built. Given an unpacked desktop shell, it makes the folder of an installed client
+ * around that one, without an installer.
+ */
+export async function pack(systems: System[], settings: PackageSettings, shell?: string) {
+  const chosen = systems.map((system) => platforms[system])
+  await writeLaunchDaemon(settings.output)
+  return build({
+    projectDir: root,
+    config: { ...packageConfiguration(settings), electronDist: shell },
+    targets: shell ? createTargets(chosen, 'dir', 'x64') : createTargets(chosen),
+    publish: 'never',
+  })
+}

@@ -1,0 +1,35 @@
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import os from 'node:os'
+import path from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { daemonIdentity } from '../../main/helper/evidence/launchd'
+import { installerDownloadUrl } from '../../main/helper/windows/downloads'
+import { mainEdition } from '../../main/helper/windows/editions'
+import { APP_ID } from '../../main/runtime/app-id'
+import { root } from '../root'
+import { describeMissing, foreignFiles } from './components'
+import { packageConfiguration } from './configuration'
+
+test('what the folder of foreign files lacks is named in one sentence, for the systems that are asked for', async () => {
+  const folder = await mkdtemp(path.join(os.tmpdir(), 'vostrala-components-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  for (const name of foreignFiles.windows.slice(2)) await writeFile(path.join(folder, name), '')
+  const sentence = `Put these files into ${folder} first: vostrala-helper.exe, vostrala-netcore.exe`
+  expect(describeMissing(folder, ['windows'])).toBe(sentence)
+  expect(describeMissing(folder, ['windows', 'mac'])).toContain('smappservice.node')
+  for (const name of foreignFiles.windows) await writeFile(path.join(folder, name), '')
+  expect(describeMissing(folder, ['windows'])).toBeNull()
+})
+
+test('an installed client finds what its setup made', async () => {
+  const { nsis, mac } = packageConfiguration({ output: '/packages', components: '/components' })
+  const installer = nsis!.artifactName!.replace('${version}', '2.3.4')
+  const build = { apiOrigin: 'https://vostrala.example', version: '2.3.4', arch: 'x64', edition: mainEdition }
+  expect(installerDownloadUrl(build)).toMatch(new RegExp(`/${installer}$`))
+  // Two programs of one bundle under one identifier: macOS would take the shell's for the daemon.
+  expect(mac!.helperBundleId).not.toBe(daemonIdentity(APP_ID).label)
+
+  const setup = await readFile(path.join(root, 'build/installer.nsh'), 'utf8')
+  expect(setup).toContain(`delete ${mainEdition.service}'`)
+  expect(setup).toContain(`\\${mainEdition.systemFolder}"`)
+})
