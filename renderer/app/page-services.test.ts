@@ -39,7 +39,7 @@ vi.mock('../core/socket', () => ({
 vi.mock('../chat', () => ({ startChatSync: running('chat') }))
 vi.mock('../core/catalog', () => ({ loadCatalog: running('catalog') }))
 vi.mock('../clubs', () => ({ watchMembershipAlarm: running('alarm') }))
-vi.mock('../tours', () => ({
+vi.mock('../teaching', () => ({
   finishRoomOnboarding: () => {},
   finishSoftwareOnboarding: () => log.push('-tours'),
 }))
@@ -115,14 +115,15 @@ test('accounts come and go: each gets its socket, the last one its way back', as
   expect(await since(() => signIn(1))).toEqual([...entering(1), '-tours'])
   expect(await since(() => signIn(2))).toEqual([...entering(2), '-tours'])
   expect(await since(resetAccountData)).toEqual(['-socket', '-network', '-tours'])
-  await vi.waitFor(() => expect(router.currentRoute.value.fullPath).toBe('/login?redirect=/lobby?tab=1'))
+  const way = '/login?redirect=/lobby?tab=1&account=2'
+  await vi.waitFor(() => expect(router.currentRoute.value.fullPath).toBe(way))
   expect(setState.mock.calls.flat().map(({ signedIn }) => signedIn)).toEqual([false, true, false])
 
   signIn(3)
   await nextTick()
   resetAccountData()
   await nextTick()
-  expect(router.currentRoute.value.fullPath).toBe('/login?redirect=/lobby?tab=1')
+  expect(router.currentRoute.value.fullPath).toBe(way)
   page.unmount()
 })
 

@@ -18,7 +18,7 @@ import {
   startNetSampleLoop,
   useOverlay,
 } from '../seat'
-import { finishRoomOnboarding, finishSoftwareOnboarding } from '../tours'
+import { finishRoomOnboarding, finishSoftwareOnboarding } from '../teaching'
 import { bindWindowVisibility, trackWindowMaximized } from '../ui'
 import { bindDeepLinks } from './deep-links'
 import { startPushRouting } from './push'
@@ -70,10 +70,12 @@ export function usePageServices() {
       .catch(() => {})
   }
 
-  function leave() {
+  function leave(account: number | undefined) {
     closeSocket()
     void leaveInBackground()
-    if (!route.meta.public) void router.replace({ name: 'login', query: { redirect: route.fullPath } })
+    if (route.meta.public) return
+    // Named, because the next account must not walk into the room of this one.
+    void router.replace({ name: 'login', query: { redirect: route.fullPath, account } })
   }
 
   function startOfAccount() {
@@ -84,7 +86,7 @@ export function usePageServices() {
     startUpdateChecks(() => userId.value)
     ofAccount.push(
       // Only from here on: a restored session has just entered, and would count as two launches.
-      watch(userId, (id) => (id === undefined ? leave() : enter(id))),
+      watch(userId, (id, before) => (id === undefined ? leave(before) : enter(id))),
       watch(currentUser, (user) => {
         if (user) updateSavedAccount(user).catch((error) => console.warn('[preferences] 账号未能保存', error))
       }),

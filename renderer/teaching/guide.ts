@@ -1,12 +1,10 @@
-import { readonly, ref } from 'vue'
+import { ref } from 'vue'
 
 export type GuideOwner = 'software' | 'room'
 
+/** One guide at a time in the whole page. */
 const holder = ref<GuideOwner | null>(null)
 const shownTo = new Set<number>()
-
-/** One guide at a time in the whole page. */
-export const activeGuide = readonly(holder)
 
 export function claimGuide(owner: GuideOwner): boolean {
   if (holder.value) return false

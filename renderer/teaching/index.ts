@@ -1,12 +1,27 @@
-export { activeGuide, canShowGuide, claimGuide, markGuideShown, releaseGuide } from './guide'
-export { startRoomOnboarding, startSoftwareOnboarding, watchRoomOnboarding } from './later'
+export { offerWhenQuiet } from './onboarding'
+export {
+  finishRoomOnboarding,
+  roomOnboardingOpen,
+  roomOnboardingStep,
+  roomOnboardingSteps,
+  startRoomOnboarding,
+  watchRoomOnboarding,
+  type RoomOnboardingStep,
+} from './room-onboarding'
 export {
   isTeachingEvent,
   teachingScopeKey,
   useTeachingScope,
   useViewModel,
   type TeachingContext,
+  type TeachingPerson,
   type TeachingScope,
 } from './scope'
-export { findTeachingElements, teachingTargetRevision, vRoomTeaching } from './targets'
-export { roomOnboardingContext, roomOnboardingOpen, softwareOnboardingActive } from './open-tours'
+export {
+  finishSoftwareOnboarding,
+  softwareOnboarding,
+  softwareOnboardingActive,
+  softwareOnboardingHasEvents,
+  startSoftwareOnboarding,
+} from './software-onboarding'
+export { findTeachingElements, vRoomTeaching } from './targets'

@@ -1,16 +1,12 @@
-import { ref, type ObjectDirective } from 'vue'
+import type { ObjectDirective } from 'vue'
 import { useTeachingScope } from './scope'
 
 const targets = new Map<HTMLElement, string>()
-
-/** Rises with every change of the targets; whoever follows an element watches it. */
-export const teachingTargetRevision = ref(0)
 
 function register(element: HTMLElement, name: string | null | undefined) {
   if ((targets.get(element) ?? '') === (name ?? '')) return
   targets.delete(element)
   if (name) targets.set(element, name)
-  teachingTargetRevision.value += 1
 }
 
 /**

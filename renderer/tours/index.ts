@@ -1,6 +1,27 @@
-import { defineAsyncComponent } from 'vue'
+import { defineAsyncComponent, type AsyncComponentLoader } from 'vue'
+import { finishRoomOnboarding, finishSoftwareOnboarding } from '../teaching'
+import { loadRoomTourViews } from './room/views'
 
-export * from './later'
+export { watchSoftwareOnboarding } from './software/watch'
 
-export const RoomOnboardingScene = defineAsyncComponent(() => import('./RoomOnboardingScene.vue'))
-export const SoftwareOnboardingScene = defineAsyncComponent(() => import('./SoftwareOnboardingScene.vue'))
+/** With its demo data loaded on demand. Without its scene an open tour would go on unseen, and hold others back. */
+const scene = (loader: AsyncComponentLoader, finish: () => void) =>
+  defineAsyncComponent({
+    loader,
+    onError(_error, _retry, fail) {
+      finish()
+      fail()
+    },
+  })
+
+export const RoomOnboardingScene = scene(async () => {
+  const [{ default: component }] = await Promise.all([
+    import('./room/RoomOnboardingScene.vue'),
+    loadRoomTourViews(),
+  ])
+  return component
+}, finishRoomOnboarding)
+export const SoftwareOnboardingScene = scene(
+  () => import('./software/SoftwareOnboardingScene.vue'),
+  finishSoftwareOnboarding,
+)

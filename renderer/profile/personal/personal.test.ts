@@ -3,7 +3,7 @@ import { defineComponent, h } from 'vue'
 import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import { held, never, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { featureFlags, useAccount } from '../../core/data'
-import { control, fill, text } from '../../login/as-user.fixture'
+import { fill, text } from '../../login/as-user.fixture'
 import { press } from '../../membership/shop.fixture'
 import { setActiveRoom, useActiveRoom } from '../../seat'
 import ProfileView from './ProfileView.vue'
@@ -97,7 +97,7 @@ test('a nickname is sent only when it is another one, and a refusal keeps what w
 
 test('the version tells how the check for a newer one goes', async () => {
   await open()
-  const version = () => control('当前版本 1.0.0，点击检查更新')
+  const version = () => document.querySelector<HTMLElement>('[aria-label^="当前版本 1.0.0，点击检查更新"]')!
   const latest = held()
   page.answers['GET /public/client/latest'] = latest.answer
   const check = async (reply: unknown) => {

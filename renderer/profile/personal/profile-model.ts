@@ -3,7 +3,7 @@ import { useViewModel } from '../../teaching'
 import { useProfileViewModel } from './live-model'
 
 const bindModel = () => useViewModel('ProfileView', useProfileViewModel)
-export type ProfileModel = ReturnType<typeof bindModel>
+type ProfileModel = ReturnType<typeof bindModel>
 
 const modelKey: InjectionKey<ProfileModel> = Symbol('profile')
 

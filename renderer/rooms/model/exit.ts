@@ -9,7 +9,7 @@ import { cancelJoinAttempt, clearActiveRoom, exitingRoom } from '../../seat'
 import { failureText } from '../../ui'
 import type { RoomPage } from './room-page'
 
-export type RoomAction = 'exit' | 'dismiss'
+type RoomAction = 'exit' | 'dismiss'
 
 /** What the server has already done: a retry after a network that wouldn't stop must not ask it again. */
 interface ExitRecord {

@@ -62,7 +62,7 @@ export function useRoomViewModel() {
   const { mediaMatchId, refreshMediaMatch } = useMediaMatch(page)
   const { loading, load } = useRoomLoading(page, { connect: entry.connect, refreshMediaMatch })
   feedQualityLoops(page, load)
-  offerRoomTour(page, { loading, progressDismissed: entry.progressDismissed, launchable: game.launchable })
+  offerRoomTour(page, { loading, progressDismissed: entry.progressDismissed })
 
   const { route, session, roomId, room, roster, error, notice, state, activeRoom } = page
   const { hasSeat, isHost, blockedByActiveRoom, connected, connectionStopped, busy } = page

@@ -8,7 +8,7 @@ import { storeRoomDetail } from '../gate/join'
 import { useCopiedMark } from './copied-mark'
 import type { RoomPage } from './room-page'
 
-export type MemberAction = 'kick' | 'transfer'
+type MemberAction = 'kick' | 'transfer'
 
 /** What the user can do with a member. */
 export function useMemberActions(page: RoomPage) {

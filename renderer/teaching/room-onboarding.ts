@@ -1,0 +1,32 @@
+import { ref } from 'vue'
+import { createOnboarding, offerWhenQuiet } from './onboarding'
+
+export const roomOnboardingSteps = [
+  'welcome',
+  'launch',
+  'invite',
+  'chat',
+  'microphone',
+  'volume',
+  'teams',
+  'activation',
+  'key',
+  'done',
+] as const
+export type RoomOnboardingStep = (typeof roomOnboardingSteps)[number]
+
+const tour = createOnboarding('room', 'vostrala.room-onboarding.v2.')
+
+export const roomOnboardingOpen = tour.open
+export const roomOnboardingStep = ref<RoomOnboardingStep>('welcome')
+export const finishRoomOnboarding = tour.finish
+
+/** Opens the tour through a room for the user, also when they have seen it before. */
+export function startRoomOnboarding(userId: number | undefined): void {
+  if (tour.start(userId)) roomOnboardingStep.value = 'welcome'
+}
+
+/** Opens it for a user who hasn't met it, once it may. Ends with the calling view. */
+export function watchRoomOnboarding(userId: () => number | undefined, mayStart: () => boolean): void {
+  offerWhenQuiet(tour, { userId, mayStart, quietMs: 0, start: startRoomOnboarding })
+}

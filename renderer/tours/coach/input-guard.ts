@@ -1,0 +1,80 @@
+import { isTourEvent } from '../events'
+
+// `pointerup` too: a list picks the entry on which a press ends.
+const PRESSES = [
+  'pointerdown',
+  'pointerup',
+  'mousedown',
+  'mouseup',
+  'click',
+  'dblclick',
+  'auxclick',
+  'contextmenu',
+  'keyup',
+]
+const CONTROLS = 'button:not(:disabled), input:not(:disabled), [tabindex="0"]'
+
+/** The browser itself leaves nothing else usable then, so what is pressed is meant for that dialog. */
+const modalDialogOpen = () => document.querySelector('dialog:modal') !== null
+
+function holdBack(event: Event) {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/**
+ * Keeps presses, keys and the focus in the coach's card, while the tour itself operates the page. `interactive` are the
+ * elements that may have the focus besides, such as a list that the tour has opened. Returns what ends it.
+ */
+export function guardInput(card: HTMLElement, interactive: () => Element[], leave: () => void) {
+  const inCard = ({ target }: Event) => target instanceof Node && card.contains(target)
+  const mayPass = (event: Event) => isTourEvent(event) || modalDialogOpen()
+
+  function onPress(event: Event) {
+    if (mayPass(event)) return
+    if (!inCard(event)) holdBack(event)
+    // The card's buttons only need the click; the press would close the menu that the tour has just opened.
+    else if (event.type.startsWith('pointer')) event.stopImmediatePropagation()
+  }
+
+  function onFocus(event: FocusEvent) {
+    const { target, relatedTarget: before } = event
+    if (inCard(event)) event.stopImmediatePropagation()
+    else if (!modalDialogOpen() && !interactive().some((element) => element.contains(target as Node))) {
+      // Back to the very button: whoever goes through the tour by keyboard presses it again for the next step.
+      const place = before instanceof HTMLElement && card.contains(before) ? before : card
+      place.focus({ preventScroll: true })
+    }
+  }
+
+  function onKey(event: KeyboardEvent) {
+    if (mayPass(event)) return
+    if (event.key === 'Escape') {
+      holdBack(event)
+      leave()
+    } else if (event.key === 'Tab') {
+      moveFocus(event)
+    } else if (!inCard(event)) {
+      holdBack(event)
+    }
+  }
+
+  function moveFocus(event: KeyboardEvent) {
+    const controls = [...card.querySelectorAll<HTMLElement>(CONTROLS)].filter(
+      (control) => control.getClientRects().length > 0 && control.getAttribute('tabindex') !== '-1',
+    )
+    if (controls.length === 0) return
+    event.preventDefault()
+    const focused = controls.indexOf(document.activeElement as HTMLElement)
+    const next = event.shiftKey ? (focused > 0 ? focused - 1 : controls.length - 1) : focused + 1
+    controls[next % controls.length]!.focus()
+  }
+
+  // On the way down, before any listener of the page.
+  const listening = new AbortController()
+  const options = { capture: true, signal: listening.signal }
+  for (const type of PRESSES) document.addEventListener(type, onPress, options)
+  document.addEventListener('focusin', onFocus, options)
+  document.addEventListener('keydown', onKey, options)
+  return () => listening.abort()
+}

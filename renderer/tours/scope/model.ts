@@ -1,0 +1,47 @@
+import { reactive, ref } from 'vue'
+import { featureFlags } from '../../core/data'
+import { teachingModelSchemas, type TeachingModelSchema, type TeachingView } from '../../teaching/schemas'
+import { GAME_NAME } from '../demo/game'
+import { demoName } from '../demo/people'
+import type { TourWorld } from './world'
+
+/** Every field at its default, in a value of this model's own, and every action as one that says it isn't offered. */
+export function blankModel(view: TeachingView): Record<string, unknown> {
+  const schema: TeachingModelSchema | undefined = teachingModelSchemas[view]
+  if (!schema) throw new Error(`教学未提供界面模型 ${view}`)
+  const model: Record<string, unknown> = {}
+  for (const [name, value] of Object.entries(schema.fields)) model[name] = ref(structuredClone(value))
+  for (const name of schema.actions)
+    model[name] = () => {
+      throw new Error(`教学场景未开放 ${view}.${name}`)
+    }
+  return model
+}
+
+/** What every model has. */
+export const sharedMembers = (world: TourWorld): Record<string, unknown> => ({
+  // As the live one, which views open in their scripts.
+  session: ref(world.session),
+  activeRoom: world.activeRoom,
+  room: world.room,
+  // Templates read members of members, where only a reactive record opens a ref.
+  voice: reactive(world.voice),
+  roomTeams: reactive(world.roomTeams),
+  displayName: demoName,
+  gameName: () => GAME_NAME,
+  diagnosticsVisible: ref(false),
+  features: Object.fromEntries(Object.keys(featureFlags).map((name) => [name, false])),
+  date: () => '2026/1/1',
+  points: (value?: number | null) => String(value ?? 0),
+})
+
+/** A view that reads a name which its tour doesn't know fails there and then, not at some later `undefined`. */
+export const guardReads = (view: TeachingView, model: Record<string, unknown>): Record<string, unknown> =>
+  new Proxy(model, {
+    get(members, name, receiver) {
+      // Symbols and such names are the framework's own questions.
+      const isAsked = typeof name === 'string' && !name.startsWith('__')
+      if (isAsked && !(name in members)) throw new Error(`教学模型缺少字段 ${view}.${name}`)
+      return Reflect.get(members, name, receiver)
+    },
+  })

@@ -1,0 +1,28 @@
+import { createMemoryHistory, createRouter, type RouteComponent } from 'vue-router'
+import { ClubsView, EventDetailView, EventsView } from '../../clubs'
+import { GrowthView, LeaderboardView, ProfileView } from '../../profile'
+import { LobbyView } from '../../rooms'
+
+const page = (path: string, component: () => Promise<RouteComponent>, name = path.slice(1)) => ({
+  name,
+  path,
+  component,
+})
+const nothing = { render: () => null }
+
+/** The real pages under their own addresses, while the window's address stays as it is. */
+export const createDemoRouter = () =>
+  createRouter({
+    history: createMemoryHistory(),
+    routes: [
+      page('/lobby', LobbyView),
+      page('/clubs', ClubsView),
+      page('/events', EventsView),
+      page('/events/:slug', EventDetailView, 'event-detail'),
+      page('/growth', GrowthView),
+      page('/leaderboard', LeaderboardView),
+      page('/profile', ProfileView),
+      { path: '/support', component: nothing },
+      { path: '/room/:id', component: nothing },
+    ],
+  })
