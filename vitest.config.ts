@@ -33,8 +33,8 @@ export default defineConfig({
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },
-          // Each starts a browser of its own; they come last and have the machine to themselves.
-          maxWorkers: 3,
+          // Each starts a browser of its own and needs two cores; they come last and have the machine to themselves.
+          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
         },
       },

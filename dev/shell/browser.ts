@@ -31,7 +31,17 @@ const flags = [
   '--disable-background-networking',
   '--disable-component-update',
   '--disable-component-extensions-with-background-pages',
-  '--disable-features=Translate,OptimizationHints,MediaRouter,DialMediaRouteProvider,HttpsUpgrades,LocalNetworkAccessChecks',
+  `--disable-features=${[
+    'Translate',
+    'OptimizationHints',
+    'MediaRouter',
+    'DialMediaRouteProvider',
+    'HttpsUpgrades',
+    'LocalNetworkAccessChecks',
+    // Two pages for the address bar's suggestions, which every window would load beside its own.
+    'WebUIOmniboxPopup',
+    'WebUIOmniboxAimPopup',
+  ]}`,
   '--password-store=basic',
   '--use-mock-keychain',
 ]
