@@ -1,90 +1,93 @@
-import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
-import { mkdtemp, rm } from 'node:fs/promises'
-import os from 'node:os'
 import path from 'node:path'
+import { gzipSync } from 'node:zlib'
 import { root } from '../../scripts/root'
-import { platformHosts, startPlatform } from '../platform'
-import { devCertificate } from '../shell/certificate'
-import { launch } from '../shell/launch'
+import { startClient, type Client } from '../../tests/client'
 import { median } from './measure/median'
+import { processorTime } from './measure/processes'
 
 const ROUNDS = 11
-const SETTLE_MS = 1000
+const emptyWindow = path.join(import.meta.dirname, 'empty')
 
-interface Measure {
+interface Start {
   ms: number
-  mebibytes: number
+  /** Of all its processes. Other programs slow a launch down, but hardly change this. */
+  processorMs: number
 }
 
-/** Of a process and all below it. Linux tells what each adds to shared pages; elsewhere they count in full. */
-function memoryOf(leader: number) {
-  const list = execFileSync('ps', ['-eo', 'pid=,ppid=,rss='], { encoding: 'utf8' }).trim().split('\n')
-  const processes = list.map((line) => line.trim().split(/\s+/).map(Number) as [number, number, number])
-  const tree = new Set([leader])
-  for (const [pid, parent] of processes) if (tree.has(parent)) tree.add(pid)
-  const kibibytes = processes
-    .filter(([pid]) => tree.has(pid))
-    .map(([pid, , resident]) => {
-      try {
-        return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))![1])
-      } catch {
-        return resident
-      }
-    })
-  return kibibytes.reduce((sum, value) => sum + value, 0) / 1024
-}
-
-/** From the start of the process until its window has something to type into: the client's sign-in form. */
-async function start(application: string, hosts: Record<string, number>): Promise<Measure> {
-  const home = await mkdtemp(path.join(os.tmpdir(), 'vostrala-'))
+/** From the start of the process until its window shows what is looked for. */
+async function time(start: () => Promise<Client>, selector: string): Promise<Start> {
   const begin = performance.now()
-  const shell = await launch({
-    application,
-    userData: path.join(home, 'data'),
-    home,
-    hosts,
-    headless: true,
-  })
+  const client = await start()
+  const leader = await client.evaluate(async ({ BrowserWindow }, selector) => {
+    const isShown = () =>
+      BrowserWindow.getAllWindows()[0]?.webContents.executeJavaScript(
+        `document.querySelector(${JSON.stringify(selector)}) !== null`,
+      )
+    // A page that is just being replaced can't answer.
+    while (!(await isShown()?.catch(() => false))) await new Promise((resolve) => setTimeout(resolve, 5))
+    return process.pid
+  }, selector)
+  return { ms: performance.now() - begin, processorMs: processorTime(leader).all }
+}
+
+async function timeFirstStart(beside: Client, application?: string): Promise<Start> {
+  let client: Client | undefined
   try {
-    await shell.evaluate(async ({ BrowserWindow }) => {
-      const isUsable = () =>
-        BrowserWindow.getAllWindows()[0]?.webContents.executeJavaScript(
-          `document.querySelector('input') !== null`,
-        )
-      // A page that is just being replaced can't answer.
-      while (!(await isUsable()?.catch(() => false))) await new Promise((resolve) => setTimeout(resolve, 5))
-    })
-    const ms = performance.now() - begin
-    await new Promise((resolve) => setTimeout(resolve, SETTLE_MS))
-    return { ms, mebibytes: memoryOf(shell.process.pid!) }
+    return await time(async () => (client = await startClient({ application, beside })), 'input')
   } finally {
-    await shell.kill()
-    await rm(home, { recursive: true, force: true, maxRetries: 10 })
+    await client?.stop()
   }
 }
 
-/** What the client takes beyond an empty window in the same shell. */
-export async function bench(): Promise<string[]> {
-  const platform = await startPlatform({ tls: await devCertificate(platformHosts) })
-  const hosts = Object.fromEntries(platformHosts.map((host) => [host, platform.port]))
-  const rounds: { client: Measure; empty: Measure }[] = []
-  // In turns, so that whatever else the machine does falls on both; the first round only warms up.
-  for (let round = 0; round <= ROUNDS; round++) {
-    rounds.push({
-      client: await start(root, hosts),
-      empty: await start(path.join(import.meta.dirname, 'empty'), hosts),
-    })
-  }
-  await platform.stop()
+async function timeNextStart(client: Client, selector: string): Promise<Start> {
+  await client.quit()
+  return time(async () => (await client.restart(), client), selector)
+}
 
-  const compare = (name: string, unit: string, pick: (measure: Measure) => number) => {
-    const client = median(rounds.slice(1).map((round) => pick(round.client)))
-    const empty = median(rounds.slice(1).map((round) => pick(round.empty)))
-    return `${name}: ${client.toFixed(0)} ${unit}, an empty window ${empty.toFixed(0)} ${unit}: ${(client / empty).toFixed(2)} times`
+function compare(name: string, rounds: { client: Start; empty: Start }[]) {
+  const figures = (pick: (start: Start) => number) => {
+    const client = median(rounds.map((round) => pick(round.client)))
+    const empty = median(rounds.map((round) => pick(round.empty)))
+    return `${client.toFixed(0)} ms, an empty window ${empty.toFixed(0)} ms: ${(client / empty).toFixed(2)} times`
+  }
+  return `${name}: ${figures(({ ms }) => ms)}; processor time ${figures(({ processorMs }) => processorMs)}`
+}
+
+/** Everything that has to be there before the first line of the main window's page runs. */
+function firstScript() {
+  const pages = path.join(root, 'out/renderer')
+  const scripts = readFileSync(path.join(pages, 'index.html'), 'utf8').match(/assets\/[^"]+\.js/g)!
+  const sizes = scripts.map((script) => gzipSync(readFileSync(path.join(pages, script))).length)
+  return sizes.reduce((sum, size) => sum + size, 0) / 1000
+}
+
+/** What the client's start takes beyond that of an empty window in the same shell. */
+export async function bench(): Promise<string[]> {
+  const client = await startClient()
+  const empty = await startClient({ application: emptyWindow, beside: client })
+  const first: { client: Start; empty: Start }[] = []
+  const signedIn: { client: Start; empty: Start }[] = []
+  try {
+    await client.signIn()
+    // In turns, so that whatever else the machine does falls on all of them; the first round only warms up.
+    for (let round = 0; round <= ROUNDS; round++) {
+      first.push({
+        client: await timeFirstStart(client),
+        empty: await timeFirstStart(client, emptyWindow),
+      })
+      signedIn.push({
+        client: await timeNextStart(client, '.event-detail h1'),
+        empty: await timeNextStart(empty, 'input'),
+      })
+    }
+  } finally {
+    await empty.stop()
+    await client.stop()
   }
   return [
-    compare('launch to first usable page', 'ms', ({ ms }) => ms),
-    compare('memory after launch', 'MiB', ({ mebibytes }) => mebibytes),
+    compare('launch to the sign-in form', first.slice(1)),
+    compare('launch, signed in, to the events page with its content', signedIn.slice(1)),
+    `first script, compressed: ${firstScript().toFixed(0)} KB`,
   ]
 }

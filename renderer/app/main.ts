@@ -2,7 +2,9 @@ import '@vostrala/tokens/tokens.css'
 import '@vostrala/tokens/base.css'
 import './page.css'
 import { createApp } from 'vue'
+import { EventsView } from '../clubs'
 import { publicApi } from '../core/api/families'
+import { bridge } from '../core/bridge'
 import { accountEpoch, installDataLayer, startFeatureFlags } from '../core/data'
 import { viewErrorHandler } from '../core/errors'
 import { runPreferenceMigrations } from '../core/preference-migrations'
@@ -22,8 +24,14 @@ app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
 installDataLayer(app)
 const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features(), windowVisible)
 initStats(appRouter)
+
+/** Whoever was signed in when the client was closed goes on with the events. */
+async function loadFirstView() {
+  const { token } = await bridge().prefs.get()
+  await (token ? EventsView() : LoginView())
+}
 // The first page waits for these too; asked for here, they come side by side with the features.
-void Promise.allSettled([ensureSession(), LoginView()])
+void Promise.allSettled([ensureSession(), loadFirstView()])
 
 /** A first page that comes within this time is drawn at once, without the start screen flashing before it. */
 const START_SCREEN_DELAY_MS = 100

@@ -3,13 +3,7 @@ import { defineAsyncComponent } from 'vue'
 export { refreshAllInviteRooms } from './cards/invite-poller'
 export { useInviteRoomDetail } from './cards/invite-room-detail'
 export { myMessageSide, sendShortcut, sendShortcutLabel } from './composer/preferences'
-export {
-  buildGatheringInviteText,
-  buildRoomInviteText,
-  formatBoardingCode,
-  normalizeRoomCode,
-  parseBoardingCode,
-} from './model'
+export { buildGatheringInviteText, buildRoomInviteText, normalizeRoomCode } from './model'
 export {
   applyRoomPush,
   applyServicePresence,
@@ -23,6 +17,9 @@ export {
   useRoomSocial,
 } from './store'
 
-export const SwitchRoomDialog = defineAsyncComponent(() => import('./cards/SwitchRoomDialog.vue'))
-export const SocialView = defineAsyncComponent(() => import('./social/SocialView.vue'))
+export const SocialView = defineAsyncComponent(async () => {
+  // Asking for its sixty files takes a while: the page beside it, drawn in the same step, comes first.
+  await new Promise((resolve) => setTimeout(resolve))
+  return import('./social/SocialView.vue')
+})
 export const PlayerDialog = defineAsyncComponent(() => import('./player/PlayerDialog.vue'))

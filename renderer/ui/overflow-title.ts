@@ -30,8 +30,8 @@ function sharedObserver() {
 export const overflowTitle: ObjectDirective<HTMLElement, string | undefined> = {
   mounted(element, { value }) {
     titles.set(element, value)
+    // It checks the element in the next frame. Here each of a page's names would be laid out by itself.
     sharedObserver().observe(element)
-    check(element)
   },
   updated(element, { value }) {
     titles.set(element, value)

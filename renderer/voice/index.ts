@@ -4,17 +4,15 @@ import { useRoomTeams } from './teams/store'
 
 export { useRoomTeams, useVoice }
 export { default as VoiceBar } from './bar/VoiceBar.vue'
-export type { VoiceSpeaker, VoiceStatus } from './session/context'
-export type { VoiceStore } from './session/store'
+export type { VoiceSpeaker } from './session/context'
 
 export {
   isVoiceKeyCode,
   mouseButtonCode,
-  mouseButtonIndex,
   voiceKeyLabel,
   type VoiceKeyCode,
 } from '../../bridge/records/voice-keys'
-export { isNoMicrophoneError, MICROPHONE_DENIED, NO_PERMISSION_TEXT, voiceErrorText } from './error-text'
+export { MICROPHONE_DENIED, voiceErrorText } from './error-text'
 export * from './preferences/options'
 export * from './preferences/settings'
 export { wasRoomVoiced } from './preferences/voiced-rooms'

@@ -56,7 +56,8 @@ export function useEventCarousel(
   )
 
   watch(
-    [() => events.value[index.value]?.id, eventDetail],
+    // Given as it is, a shallow ref lets the watch run whenever the events are fetched anew: they slid in every minute.
+    [() => events.value[index.value]?.id, () => eventDetail.value],
     ([id, element], _before, onCleanup) => {
       if (!id || !element || prefersStill()) return
       const slide = element.animate(

@@ -1,6 +1,7 @@
 import type { Event } from '@vostrala/api/records/events'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { h, provide, ref } from 'vue'
+import { refreshResources } from '../../core/data'
 import { useWorkspace } from '../../core/workspace'
 import { control, text } from '../../login/as-user.fixture'
 import { pass, useTestPage } from '../../rooms/gate/rooms.fixture'
@@ -109,6 +110,23 @@ test('the next event comes by itself, unless somebody looks closer or nobody loo
     await pass(8000)
     expect(shown()).not.toBe(before)
   }
+})
+
+test('an event slides in when it is turned to, not when it is fetched anew', async () => {
+  const animate = vi.spyOn(Element.prototype, 'animate')
+  await open()
+  animate.mockClear()
+  listFeaturedEvents.mockResolvedValue({
+    items: [event(1, { title: '改名了' }), event(2)],
+    registered: [],
+    mine: [],
+  })
+  await refreshResources(['events'])
+  await pass()
+  expect([shown(), animate.mock.calls.length]).toEqual(['改名了', 0])
+  drag(find('.content'), -80)
+  await pass()
+  expect(animate).toHaveBeenCalledOnce()
 })
 
 test('a hidden interface comes back by Escape, if that is not meant for something else, and with the next page', async () => {

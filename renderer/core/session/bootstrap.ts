@@ -28,9 +28,11 @@ async function resume(): Promise<void> {
 }
 
 async function restore(): Promise<void> {
-  await loadOverlayBackends()
-  // Without its saved accounts the sign-in page still takes a password.
-  await loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error))
+  await Promise.all([
+    loadOverlayBackends(),
+    // Without its saved accounts the sign-in page still takes a password.
+    loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error)),
+  ])
   const outOfTime = new Promise((_resolve, reject) => setTimeout(reject, RESUME_MS))
   await Promise.race([resume(), outOfTime]).catch(() => {
     // A refused session is gone already. One that could not be asked about would spoil the next sign-in:

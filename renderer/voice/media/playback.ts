@@ -33,12 +33,19 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
     element.muted = true
     document.body.append(element)
     playing.set(track, { identity, volume, element })
+    void mix.resume()
+  }
+
+  /** A mix that runs keeps the sound device awake: beside a game that costs more than all the rest of a quiet room. */
+  function restWhenEmpty() {
+    if (playing.size === 0) void mix.suspend()
   }
 
   function stopPlaying(track: Track) {
     track.detach()
     playing.get(track)?.element.remove()
     playing.delete(track)
+    restWhenEmpty()
   }
 
   on(RoomEvent.TrackSubscribed, (track, _publication, { identity }) => {
@@ -47,5 +54,7 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
     play(track as RemoteAudioTrack, identity)
   })
   on(RoomEvent.TrackUnsubscribed, stopPlaying)
+  // Not before: the media client starts the mix while it connects.
+  on(RoomEvent.Connected, restWhenEmpty)
   onScopeDispose(() => playing.forEach((_entry, track) => stopPlaying(track)))
 }

@@ -21,15 +21,18 @@ export const outside = {
 export const rooms: Room[] = []
 export const captures: LocalTrack[] = []
 
-export const mixes: { isClosed: boolean }[] = []
+export const mixes: { isClosed: boolean; isRunning: boolean }[] = []
 vi.stubGlobal(
   'AudioContext',
   class {
     isClosed = false
+    isRunning = true
     constructor() {
       mixes.push(this)
     }
     createGain = () => ({ gain: { value: 1 } })
+    suspend = async () => void (this.isRunning = false)
+    resume = async () => void (this.isRunning = true)
     close = async () => void (this.isClosed = true)
   },
 )
@@ -97,6 +100,7 @@ export class Room {
       throw error
     }
     this.emit('ConnectionStateChanged', 'connected')
+    this.emit('Connected')
   }
 
   async disconnect() {

@@ -252,6 +252,16 @@ describe('listening', () => {
     expect(stranger!.element.isConnected).toBe(false)
   })
 
+  test('the sound device rests while there is nobody to hear', async () => {
+    await enter()
+    const [mix] = mixes
+    const seen = [mix!.isRunning]
+    const member = room().subscribe('u-2')
+    seen.push(mix!.isRunning)
+    member.unsubscribe()
+    expect([...seen, mix!.isRunning]).toEqual([false, true, false])
+  })
+
   test('speakers are known by their identity, and only those of the present media room', async () => {
     await enter()
     const old = room()

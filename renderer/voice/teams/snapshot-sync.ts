@@ -5,7 +5,7 @@ const POLL_MS = 15_000
 const FRESH_MS = 60_000
 const REMEMBERED_PUSHES = 32
 
-export interface TeamSyncOptions {
+interface TeamSyncOptions {
   /** The room that the user is in. */
   context(): number | null
   fetch(roomId: number): Promise<RoomTeamsSnapshot>
