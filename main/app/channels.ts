@@ -3,6 +3,7 @@ import * as electron from 'electron'
 import { serveAccountCaches } from '../caches'
 import { serveMatchCapture } from '../capture'
 import { serveCatalog } from '../catalog'
+import { settleNetworkTests } from '../diagnostics'
 import { serveErrorReports, type MainErrors } from '../errors'
 import { serveGames } from '../games'
 import { serveOnlineIdentity } from '../identity'
@@ -36,6 +37,9 @@ interface Deps {
   menu: AppMenu
   quitPath: Pick<QuitPath, 'prepareInstall' | 'onInstallFailed' | 'onInstallUnwanted'>
 }
+
+/** How long signing out waits for the network of a test. */
+const NETWORK_TEST_MS = 2_000
 
 const { app, powerMonitor } = electron
 const { platform, arch } = process
@@ -93,11 +97,15 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
   servePanels(registry, panels)
   serveCheckout(registry, checkout)
   serveMatchCapture(registry, services.capture)
-  serveOnlineIdentity(registry, identity, () => {
-    panels.closePanelWindows()
-    checkout.closeAllCheckoutWindows()
-    notifications.resetNotifications()
-    diagnostics.stewardRepair.signedOut()
+  serveOnlineIdentity(registry, identity, {
+    signedIn: diagnostics.signedIn,
+    signedOut() {
+      panels.closePanelWindows()
+      checkout.closeAllCheckoutWindows()
+      notifications.resetNotifications()
+      diagnostics.stewardRepair.signedOut()
+      return settleNetworkTests(NETWORK_TEST_MS)
+    },
   })
   serveCatalog(registry, services.catalog)
   servePreferenceChannels(registry, preferences, (patch, merged) => {

@@ -31,6 +31,7 @@ export function createRoomSeat({ apiOrigin, session, fetch }: Deps) {
             'X-Client-Online': login.id,
           },
           body: '{}',
+          redirect: 'error',
           signal: AbortSignal.timeout(limitMs),
         })
         if (!reply.ok) throw new Error(`HTTP ${reply.status}`)

@@ -1,6 +1,6 @@
 import { withinLimit } from '../system/time-limit'
 
-export type OperationQueue = ReturnType<typeof createOperationQueue>
+type OperationQueue = ReturnType<typeof createOperationQueue>
 
 /** One operation after another, so that none reads a file that another is about to replace. */
 export function createOperationQueue() {

@@ -42,6 +42,8 @@ export async function postDiagnosticReport(bytes: Uint8Array<ArrayBuffer>, optio
   try {
     const response = await fetch(`${apiOrigin}/api/v1/me/diagnostic-reports`, {
       method: 'POST',
+      // Another host would get the whole report, and the session that it belongs to.
+      redirect: 'error',
       headers: {
         Authorization: `Bearer ${session.token}`,
         'X-Client-Online': session.id,

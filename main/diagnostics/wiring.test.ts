@@ -65,6 +65,7 @@ function start(accounts = [account(1), account(2)]) {
     diagnosticHistory: (roomId?: string) => ({ of: roomId ?? 'run' }),
     testPeer: vi.fn(async () => ({ text: 'fine' })),
     networkSecrets: () => ['room secret'],
+    forgetHistory: vi.fn(),
   })
   const lifecycle = new EventEmitter()
   const fetch = vi.fn(async (_url: string) => Response.json({ game: 'isles' }))
@@ -216,6 +217,20 @@ test('the history of a room holds nothing of another', () => {
     network_test: null,
   })
   expect(context().networkHistory()).toMatchObject({ game_process_watch: {}, network_test: { id: 'test' } })
+})
+
+test('the rooms of one account are forgotten when another signs in, and not at its own next sign-in', () => {
+  const { diagnostics, now, roomOverlay } = start()
+  for (const [token, forgotten] of [
+    ['token-1', 0],
+    ['token-1', 0],
+    ['token-2', 1],
+    ['token-2', 1],
+  ] as const) {
+    now.token = token
+    diagnostics.signedIn()
+    expect(roomOverlay.forgetHistory).toHaveBeenCalledTimes(forgotten)
+  }
 })
 
 test('the steward’s inspection survives a source that fails', async () => {

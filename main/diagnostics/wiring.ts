@@ -80,6 +80,8 @@ export function startDiagnostics(client: DiagnosedClient) {
     collectEnvironment(signal, origin, client.resolveProxy, options)
   /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
   let overlayRequester: OnlineSession | null = null
+  /** Whose rooms the network's history tells of. */
+  let historyOwner: string | undefined
 
   function context(): DiagnosticContext {
     return {
@@ -276,6 +278,13 @@ export function startDiagnostics(client: DiagnosedClient) {
     stewardRepair,
     reporter,
     repairs,
+    /** The next account's reports say nothing of the rooms that the one before was in. */
+    signedIn() {
+      const account = accounts.currentAccountScope()?.key
+      if (!account || account === historyOwner) return
+      if (historyOwner) roomOverlay.forgetHistory()
+      historyOwner = account
+    },
     setOverlayRequester: (requester: OnlineSession | null) => void (overlayRequester = requester),
     uploadReport: (description: string, problem?: ProblemContext) =>
       uploadDiagnosticReport(description, context(), problem),

@@ -10,7 +10,7 @@ interface Deps {
   clock: Clock
 }
 
-export type DeepDiagnosticsMode = 'passive_game_only' | 'room_peer_when_ports_unknown'
+type DeepDiagnosticsMode = 'passive_game_only' | 'room_peer_when_ports_unknown'
 
 const MAX_DOCUMENT = 4 * 1024 * 1024
 const MAX_CHUNK = 16_384

@@ -21,7 +21,7 @@ export interface HelperLifecycleEvent {
   first_at?: string
 }
 
-export type LifecycleStage =
+type LifecycleStage =
   | 'connect'
   | 'daemon_status'
   | 'daemon_register'

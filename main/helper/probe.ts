@@ -3,7 +3,7 @@ import { HelperClient } from './client'
 import { missingMethods, type HelperAddress, type HelperHello } from './protocol'
 
 /** Goes into diagnostic reports as it is. */
-export interface HelperProbeRecord {
+interface HelperProbeRecord {
   schema_version: 1
   observed_at: string
   budget_ms: number

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
-import { createDeviceHash, createOnlineIdentity } from '.'
+import { registryWithPages } from '../ipc/pages.fixture'
+import { createDeviceHash, createOnlineIdentity, serveOnlineIdentity } from '.'
 
 const sha256 = (text: string) => createHash('sha256').update(text).digest('hex')
 const zeros = '00000000-0000-0000-0000-000000000000'
@@ -12,8 +13,11 @@ test.each([
   ['the registry at last', { machine_id_registry: `MachineGuid REG_SZ ${id}` }, id],
   ['no source at all', {}, null],
 ])('Windows machine: %s', async (_case, answers: Record<string, string>, expected) => {
-  const runOptionalProbe = async (probe: string) => answers[probe] ?? ''
-  const hash = await createDeviceHash({ platform: 'win32', runOptionalProbe })()
+  // A program of the same name beside the client, or earlier in PATH, is not asked.
+  const runOptionalProbe = async (probe: string, file: string) =>
+    (file.startsWith('D:\\Windows\\System32\\') && answers[probe]) || ''
+  const env = { SystemRoot: 'D:\\Windows' }
+  const hash = await createDeviceHash({ platform: 'win32', env, runOptionalProbe })()
   expect(hash).toBe(expected ? sha256(`vostrala/device/v1${expected.toLowerCase()}`) : '')
 })
 
@@ -42,7 +46,10 @@ function clientWith(reply: () => Promise<Response> = async () => new Response('{
     arch: 'arm64',
     preferences: { getPreferences, setOnlineResume, readOnlineResume: () => null },
     getDeviceHash: async () => 'hash',
-    fetch: fetch as never,
+    async fetch(_url, { redirect }) {
+      if (redirect !== 'error') throw new Error('a redirect would take all of it along')
+      return fetch()
+    },
     now: () => clock.now,
   })
   return { prefs, clock, fetch, getPreferences, setOnlineResume, identity }
@@ -98,4 +105,17 @@ test('a client that quits before the shell is ready leaves the preferences unrea
   await identity.sendLifecycleReport('exit')
   await identity.endOnlineSession()
   expect([identity.currentOnlineSession(), getPreferences.mock.calls]).toEqual([null, []])
+})
+
+test('a page that gives its session up waits until what was borrowed with it is given back', async () => {
+  const { registry, call } = registryWithPages()
+  let giveBack!: (value?: unknown) => void
+  const signedOut = () => new Promise((resolve) => (giveBack = resolve))
+  serveOnlineIdentity(registry, clientWith().identity, { signedIn: () => {}, signedOut })
+  const answered = vi.fn()
+  const asked = call('app:set-online-session', null).then(answered)
+  await new Promise((resolve) => setImmediate(resolve))
+  expect(answered).not.toHaveBeenCalled()
+  giveBack()
+  await asked
 })

@@ -70,6 +70,8 @@ export function createOnlineIdentity(deps: Deps) {
       signal.throwIfAborted()
       const reply = await deps.fetch(`${deps.apiOrigin}/api/v1/me/client-lifecycle`, {
         method: 'POST',
+        // Another host would learn of this session.
+        redirect: 'error',
         signal,
         headers: {
           'X-Client-Online': id,
@@ -120,6 +122,7 @@ export function createOnlineIdentity(deps: Deps) {
       await deps
         .fetch(`${deps.apiOrigin}/api/v1/auth/client-online`, {
           method: 'DELETE',
+          redirect: 'error',
           headers: { Authorization: `Bearer ${token}`, 'X-Client-Online': ended.id },
           signal: AbortSignal.timeout(GOODBYE_MS),
         })
@@ -128,8 +131,17 @@ export function createOnlineIdentity(deps: Deps) {
   }
 }
 
-/** `signedOut` closes what belonged to the session that the page has given up. */
-export function serveOnlineIdentity(registry: IpcRegistry, identity: OnlineIdentity, signedOut: () => void) {
+interface SessionListener {
+  signedIn(): void
+  /** Closes what belonged to the session that the page has given up; the page waits before the platform hears of it. */
+  signedOut(): Promise<unknown>
+}
+
+export function serveOnlineIdentity(
+  registry: IpcRegistry,
+  identity: OnlineIdentity,
+  { signedIn, signedOut }: SessionListener,
+) {
   registry.handle('app:get-online-session', {
     from: 'main-frame',
     run: () => identity.currentOnlineSession(),
@@ -142,9 +154,10 @@ export function serveOnlineIdentity(registry: IpcRegistry, identity: OnlineIdent
   registry.handle('app:set-online-session', {
     from: 'anyone',
     read: (id) => (id === null || (isText(id) && id.length <= 128) ? [id] : refuse('在线会话不合法')),
-    run: ([id]) => {
+    run: async ([id]) => {
       const since = identity.recordOnlineSession(id)
-      if (id === null) signedOut()
+      if (id === null) await signedOut()
+      else signedIn()
       return since
     },
   })

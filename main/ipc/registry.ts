@@ -9,7 +9,7 @@ import { push } from './push'
  */
 export type SenderRule = 'anyone' | 'window' | 'window-frame' | 'main-window' | 'main-frame' | 'voice-widget'
 
-export interface Sender {
+interface Sender {
   id: number
   contents: WebContents
   /** Null for a page that belongs to no window. */
@@ -23,7 +23,7 @@ export function refuse(sentence: string): never {
 
 type Unpacked<T> = T extends Promise<infer U> ? U : T
 
-export interface RequestHandler<Call extends (...args: never[]) => unknown> {
+interface RequestHandler<Call extends (...args: never[]) => unknown> {
   from: SenderRule
   /** What a sender outside the rule gets: refused as an invalid window unless this says otherwise. */
   otherwise?: () => ReturnType<Call>
@@ -32,7 +32,7 @@ export interface RequestHandler<Call extends (...args: never[]) => unknown> {
   run: (args: Parameters<Call>, sender: Sender) => Unpacked<ReturnType<Call>> | Promise<ReturnType<Call>>
 }
 
-export interface MessageHandler<Call extends (...args: never[]) => unknown> {
+interface MessageHandler<Call extends (...args: never[]) => unknown> {
   from: SenderRule
   /** A refusal here, like a sender outside the rule, drops the message. */
   read?: (...args: unknown[]) => Parameters<Call>

@@ -214,6 +214,19 @@ test('a failed stop after a network test is said, and made good before the next 
   expect(overlay.current().phase).toBe('off')
 })
 
+test('a history that is forgotten while its room is taken down tells nothing of that room later', async () => {
+  const { core, overlay } = await online()
+  let stopped!: () => void
+  core.onStop = () => new Promise<void>((resolve) => (stopped = resolve))
+  const left = overlay.leave('42')
+  await seconds(2)
+  expect(JSON.stringify(overlay.diagnosticHistory())).toMatch(/"42".*10\.20\.0\./)
+  overlay.forgetHistory()
+  stopped()
+  await left
+  expect(JSON.stringify(overlay.diagnosticHistory())).not.toMatch(/"42"|10\.20\.0\./)
+})
+
 test.each([
   ['another room', '43', '10.20.0.7', '请等待本机房间网络连接完成'],
   ['an entry node', '42', '10.20.0.9', '对方尚未连接当前房间网络'],

@@ -215,9 +215,14 @@ export class OverlayController extends ReconcileLoop {
     return parseRelayEndpoints(this.desired?.lease.transport.ladder.flatMap((rung) => rung.peers) ?? [])
   }
 
+  /** A network that is still being taken down writes on, without the room that it belonged to. */
+  forgetHistory() {
+    this.history = new OverlayHistory(this.clock)
+  }
+
   resetDiagnostics() {
     if (this.desired || this.running || this.startingBackend || this.busy) throw new Error('组网连接仍在清理')
-    this.history = new OverlayHistory(this.clock)
+    this.forgetHistory()
     this.state = { ...initialOverlayState }
   }
 }

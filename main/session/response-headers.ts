@@ -2,7 +2,7 @@ import type { RuntimeKind } from '../runtime/profile'
 
 type Headers = Record<string, string[]>
 
-export interface Services {
+interface Services {
   apiOrigin: string
   socketUrl: string
 }

@@ -1,6 +1,6 @@
 import type { ProcessRunner } from './process-runner'
 
-export interface OptionalProbeFailure {
+interface OptionalProbeFailure {
   probe: string
   code: string
   count: number

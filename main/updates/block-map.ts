@@ -3,7 +3,7 @@ import { blake2b } from '@noble/hashes/blake2.js'
 import { isRecord } from '../ipc/read'
 
 /** An installer as a sequence of blocks, by which the next one is downloaded in parts. */
-export interface BlockMap {
+interface BlockMap {
   version: string
   files: [{ name: string; offset: number; sizes: number[]; checksums: string[] }]
 }

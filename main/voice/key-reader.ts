@@ -4,7 +4,7 @@ import type { VoiceKeyState } from '../../bridge'
 import { mouseButtonIndex, voiceKeys, type VoiceKeyCode } from '../../bridge/records/voice-keys'
 
 /** The native module, which sees keys and mouse buttons whichever program has the focus. */
-export interface KeyModule {
+interface KeyModule {
   isKeyDown(code: number): unknown
   isMouseDown(button: number): unknown
   canReadKeys(): unknown

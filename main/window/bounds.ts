@@ -1,7 +1,7 @@
 import type { Rectangle } from 'electron'
 import type { WindowState } from '../preferences'
 
-export interface Size {
+interface Size {
   width: number
   height: number
 }

@@ -22,7 +22,7 @@ function segment(value: unknown): string {
 }
 
 /** The query cache calls a query with a context that fits here. */
-export interface CallOptions {
+interface CallOptions {
   signal?: AbortSignal
 }
 

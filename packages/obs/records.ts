@@ -6,7 +6,7 @@ export interface StackFrame {
   in_app: boolean
 }
 
-export interface ExceptionMechanism {
+interface ExceptionMechanism {
   type: string
   handled: boolean
   /** Present only when the reported value was not error-like. */

@@ -19,7 +19,7 @@ export interface ReporterConfig {
   secrets?: () => readonly string[]
 }
 
-export interface CaptureOptions {
+interface CaptureOptions {
   exceptions?: ExceptionRecord[]
   mechanism?: string
   handled?: boolean

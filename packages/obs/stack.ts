@@ -23,7 +23,7 @@ const chromeLine =
   /^at (?:(.+?\)(?: \[.+\])?|.*?) ?\()?(?:address at )?(?:async )?(.*?)(?::(\d+))?(?::(\d+))?\)?$/i
 
 /** "at function (location)" */
-export function parseChromeStackLine(text: string): StackFrame | null {
+function parseChromeStackLine(text: string): StackFrame | null {
   const line = text.trim()
   if (!line.startsWith('at ')) return null
 
@@ -52,7 +52,7 @@ const geckoLine =
   /^\s*(?:(.*?)(?:\((.*?)\))?@)?((?:[-a-z]+)?:\/.*?|\[native code\]|[^@]*(?:bundle|\d+\.js)|\/[\w\-. /=]+)(?::(\d+))?(?::(\d+))?\s*$/i
 
 /** "function@location" */
-export function parseGeckoStackLine(line: string): StackFrame | null {
+function parseGeckoStackLine(line: string): StackFrame | null {
   if (!/[@/]|\[native code\]|bundle|\d+\.js/.test(line)) return null
   const match = geckoLine.exec(line)
   if (!match) return null

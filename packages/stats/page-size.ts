@@ -5,7 +5,7 @@ interface Size {
 
 const root = () => document.scrollingElement
 
-export const scrollOffset = () => ({
+const scrollOffset = () => ({
   left: root()?.scrollLeft ?? window.scrollX,
   top: root()?.scrollTop ?? window.scrollY,
 })

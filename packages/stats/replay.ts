@@ -8,7 +8,7 @@ const snapshotInterval = 30_000
 /** Timers take no longer delay; they would fire at once. */
 const longestDelay = 2 ** 31 - 1
 
-export interface ReplayOptions {
+interface ReplayOptions {
   websiteId: string
   /** Masks all text, not only what was typed. */
   masksText: boolean

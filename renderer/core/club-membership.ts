@@ -1,7 +1,7 @@
 import type { ClubMembership } from '@vostrala/api/records/session'
 
 /** `joined`: in the club, but never a paying member. */
-export type MembershipState = 'banned' | 'active' | 'expired' | 'joined' | 'non-member'
+type MembershipState = 'banned' | 'active' | 'expired' | 'joined' | 'non-member'
 
 /** Whether the entry of `myClubs` lets the user into rooms. Wider than `active`: it doesn't ask for `subscribed`. */
 export const isMembershipUsable = (entry: ClubMembership | undefined, now = Date.now()): boolean =>

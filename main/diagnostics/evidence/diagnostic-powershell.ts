@@ -9,7 +9,7 @@ const MAX_LINES = 48
 const FAILED = 'query_failed_or_timed_out'
 
 /** How a script's run went. */
-export interface ScriptCollection {
+interface ScriptCollection {
   status: 'complete' | 'partial'
   /** The last one that the script announced. */
   phase: string

@@ -27,7 +27,7 @@ const MAX_QUEUED_FOR_FAILURES = 16
 const MAX_QUEUED = 64
 const SNAPSHOT_LIMIT_MS = 1500
 
-export type IncidentKind = 'failure' | 'recovered' | 'uploaded' | 'repair'
+type IncidentKind = 'failure' | 'recovered' | 'uploaded' | 'repair'
 
 interface Entry {
   kind: IncidentKind

@@ -10,7 +10,7 @@ export interface ServiceSnapshot extends Fields {
   helper_connection: { connected: boolean; build: string | null }
 }
 
-export interface HelperAvailability {
+interface HelperAvailability {
   status: 'available' | 'unavailable' | 'unknown'
   reason: string
 }

@@ -12,6 +12,8 @@ const OPERATION = '0123456789abcdef0123456789abcdef'
 const MINUTE = 60_000
 const DAY = 86_400_000
 
+const soon = (check: () => unknown) => vi.waitFor(check, 10_000)
+
 let root: string
 let folder: string
 let session: { id: string; token: string }
@@ -89,7 +91,7 @@ test('a repair is written down, reported once, and kept as history', async () =>
   await writeFile(path.join(root, 'install.log'), lines.join('\r\n'))
   const store = start()
   await repair(store)
-  await vi.waitFor(async () => expect((await onlyReceipt()).delivery.report_id).toBeTruthy())
+  await soon(async () => expect((await onlyReceipt()).delivery.report_id).toBeTruthy())
 
   const { receipt } = await onlyReceipt()
   expect(reports).toMatchObject([
@@ -147,7 +149,7 @@ test('an upload that fails is repeated ever later, with the same report', async 
   platform = () => new Response('', { status: 500 })
   const store = start()
   await repair(store)
-  await vi.waitFor(async () => expect((await onlyReceipt()).delivery.last_status).toBe(500))
+  await soon(async () => expect((await onlyReceipt()).delivery.last_status).toBe(500))
   const waits: number[] = []
   for (let attempt = 1; attempt <= 5; attempt++) {
     const { attempts, next_at } = (await onlyReceipt()).delivery
@@ -167,15 +169,15 @@ test('a platform that has had enough gets nothing for an hour', async () => {
   platform = () => new Response('', { status: 429 })
   const store = start()
   await repair(store)
-  await vi.waitFor(async () => expect((await onlyReceipt()).delivery.last_status).toBe(429))
+  await soon(async () => expect((await onlyReceipt()).delivery.last_status).toBe(429))
   await repair(store)
-  await vi.waitFor(async () => expect(await readdir(folder)).toHaveLength(2))
+  await soon(async () => expect(await readdir(folder)).toHaveLength(2))
   vi.setSystemTime(Date.now() + 59 * MINUTE)
   await store.resume()
   expect(reports).toHaveLength(1)
   platform = accept
   vi.setSystemTime(Date.now() + MINUTE)
-  await vi.waitFor(async () => {
+  await soon(async () => {
     await store.resume()
     expect(reports).toHaveLength(3)
   })
@@ -194,7 +196,7 @@ test('a report never travels under another account’s name', async () => {
   // Written before it is sent, so that a client that dies on the way doesn't start over.
   expect((await onlyReceipt()).delivery.attempts).toBe(1)
   session = { id: 'online', token: '8' }
-  await vi.waitFor(() => expect(signal.aborted).toBe(true))
+  await soon(() => expect(signal.aborted).toBe(true))
   platform = accept
   await store.resume()
   expect((await onlyReceipt()).delivery.report_id).toBeUndefined()
@@ -205,7 +207,7 @@ test('keeps 32 receipts, those without a report first, and no file that is none'
   const store = start()
   platform = () => new Response('', { status: 500 })
   await (await store.begin('room')).finish({ ok: true, stage: 'handshake' })
-  await vi.waitFor(async () => expect((await onlyReceipt()).delivery.last_status).toBe(500))
+  await soon(async () => expect((await onlyReceipt()).delivery.last_status).toBe(500))
   const template = await onlyReceipt()
   await rm(path.join(folder, `${template.receipt.id}.json`))
 

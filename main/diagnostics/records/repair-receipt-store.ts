@@ -33,7 +33,7 @@ interface Deps extends AccountStoreDeps, EvidenceSources {
 }
 
 /** One repair's receipt while the repair runs. */
-export interface RepairReceiptHandle {
+interface RepairReceiptHandle {
   progress(event: RepairProgressEvent): void
   finish(result: RepairResult): void
 }

@@ -17,8 +17,6 @@ interface Deps {
   spool: Pick<FeedbackSpool, 'enqueue' | 'enqueueEvidence' | 'resume'>
 }
 
-export type AutoDiagnosticsReporter = ReturnType<typeof createAutoDiagnosticsReporter>
-
 /**
  * Tells the platform, without asking the user, of rooms whose network fails or comes back, of low ratings, and of what
  * was seen of a game's search for its fellows. Nothing here throws, and nobody waits for it.

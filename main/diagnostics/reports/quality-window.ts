@@ -15,9 +15,7 @@ const SPACING_MS = 900_000
 const REFUSED_MS = 60_000
 const HELPER_LIMIT_MS = 6000
 
-export type QualityWindowCapture = ReturnType<typeof createQualityWindowCapture>
-
-export interface QualityCaptureIdentity {
+interface QualityCaptureIdentity {
   account: string
   session: string
   token: string

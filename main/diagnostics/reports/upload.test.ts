@@ -29,7 +29,10 @@ function setUp(changes: object = {}, reply = () => Response.json({ id: 'r-1', ex
     stdout: JSON.stringify({ status: 'present', asked: args[0] }),
     stderr: '',
   }))
-  const fetch = vi.fn(async (_url: string, _init: RequestInit) => reply())
+  const fetch = vi.fn(async (_url: string, { redirect }: RequestInit) => {
+    if (redirect !== 'error') throw new Error('a redirect would take all of it along')
+    return reply()
+  })
   const context = {
     version: '1.2.0',
     resourceDir: folder,

@@ -122,3 +122,13 @@ test('the four newest runs of half an hour travel in reports', async () => {
   vi.setSystemTime(Date.now() + 28 * 60_000)
   expect(kept()).toEqual(ids.slice(4))
 })
+
+test('the next account’s reports have nothing of a run, even one that its sign-in has ended', async () => {
+  const { now, runner, answer, ended } = setUp()
+  runner.start(PAGE, { capture: false })
+  await answer({})
+  runner.start(PAGE, { capture: false })
+  now.login = { id: 'online-2', token: 'token-2' }
+  await ended()
+  expect(runner.snapshot()).toEqual([])
+})

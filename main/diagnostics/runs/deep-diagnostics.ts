@@ -72,19 +72,24 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
     [steps.isSecure ? '直连 TLS / API' : '直连 API', steps.api],
   ] as const
   let current: Run | null = null
-  let history: DeepDiagnosticsReport[] = []
+  let history: Run[] = []
 
   const busy = () => current?.report.state === 'running'
 
   function prune() {
     const since = Date.now() - KEPT_MS
-    history = history.filter((report) => Date.parse(report.started_at) > since).slice(-MOST_KEPT)
+    history = history.filter(({ report }) => Date.parse(report.started_at) > since).slice(-MOST_KEPT)
+  }
+
+  function isSignedIn({ login }: Run) {
+    const now = session()
+    return now?.id === login.id && now.token === login.token
   }
 
   /** Whether the run would now tell of another account, or of another room than its peer's. */
-  function isOutdated({ login, report }: Run): boolean {
-    const now = session()
-    if (now?.id !== login.id || now.token !== login.token) return true
+  function isOutdated(run: Run): boolean {
+    if (!isSignedIn(run)) return true
+    const { report } = run
     const { roomId, epoch, virtualIp } = room()
     const isSameRoom = roomId === report.room_id && epoch === report.epoch && virtualIp === report.local_ip
     return report.peer_ip !== null && !isSameRoom
@@ -141,7 +146,7 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
       timers.forEach(clearTimeout)
       report.state = ending.signal.aborted ? 'cancelled' : 'done'
       report.finished_at = new Date().toISOString()
-      history.push(structuredClone(report))
+      history.push(run)
       prune()
     }
   }
@@ -183,7 +188,7 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
 
     snapshot() {
       prune()
-      return structuredClone(history)
+      return structuredClone(history.filter(isSignedIn).map(({ report }) => report))
     },
   }
 }

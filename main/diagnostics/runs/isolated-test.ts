@@ -31,7 +31,7 @@ const HELPER_FIELDS = [
 ]
 
 /** All that a test finds out; pages see only the part that `NetworkTestReport` names. */
-export interface NetworkTestRecord extends NetworkTestReport {
+interface NetworkTestRecord extends NetworkTestReport {
   purpose: 'isolated_network_synthetic_test'
   system_snapshot?: Fields
   platform?: unknown
@@ -74,7 +74,7 @@ function judgeConnection({ rung, diagnostics }: OverlayState) {
 }
 
 /** What the helper's exchange with the test's peer says of this machine. */
-export function judgePacketStage(result: unknown): NetworkTestStage['status'] {
+function judgePacketStage(result: unknown): NetworkTestStage['status'] {
   const network = isRecord(result) && result.status !== 'cancelled' && result.layered_network
   if (!isRecord(network) || !Array.isArray(network.results) || network.results.length === 0)
     return 'unavailable'

@@ -150,7 +150,7 @@ test('a withdrawal leaves an inspection running, and holds while the platform ca
     return new Promise((resolve) => (finish = () => resolve({ aborted: signal.aborted })))
   })
   const id = order('inspect')
-  await vi.waitFor(() => expect(action).toHaveBeenCalled())
+  await expect.poll(() => action).toHaveBeenCalled()
   platform.controls.next.fail('PATCH /me/ai-repair-sessions/{id}', { status: 503 }, 3)
   await steward.permission(PAGE, false).catch(() => {})
   expect(steward.read(PAGE)).toMatchObject({ fullAccess: false })
@@ -224,7 +224,7 @@ test('what a killed client had begun is not done again', async () => {
   await open()
   action.mockReturnValue(new Promise(() => {}))
   const id = order('repair_service')
-  await vi.waitFor(() => expect(action).toHaveBeenCalledTimes(1))
+  await expect.poll(() => action).toHaveBeenCalledTimes(1)
   const before = login
   login = null
   await expect.poll(() => steward.read(PAGE)).toBeNull()

@@ -34,7 +34,7 @@ export interface StewardRun {
 }
 
 /** Keeps its id until the platform has taken it, however often it is sent. */
-export interface PermissionChange {
+interface PermissionChange {
   request_id: string
   full_access: boolean
 }

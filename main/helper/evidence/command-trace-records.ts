@@ -44,7 +44,7 @@ function readTraceError(value: unknown) {
   return typeof code === 'number' && Math.abs(code) > MAX_UINT32 ? undefined : code
 }
 
-export type TraceRecord = Record<string, unknown>
+type TraceRecord = Record<string, unknown>
 
 /** Other programs can write into these files, so only lines of the known shape count. */
 function readLine(line: string, operationId: string): TraceRecord | null {

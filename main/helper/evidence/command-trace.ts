@@ -24,7 +24,7 @@ import {
   type HelperCommandTraces,
 } from './command-trace-records'
 
-export interface HelperCommandTrace {
+interface HelperCommandTrace {
   /** Tells the helper program under which id to add its own lines; null for commands that ask for elevation. */
   nativeEnvironment: { VSL_DESKTOP_HELPER_TRACE: string } | null
   spawned(pid: number | undefined): void

@@ -8,7 +8,7 @@ export type LogSource = keyof HelperLogPaths
 
 type FileStatus = 'present' | 'missing' | 'permission_denied' | 'read_failed' | 'unsafe_file' | 'file_changed'
 
-export interface LogTails {
+interface LogTails {
   logs: { source: LogSource; file: string; text: string; truncated: boolean }[]
   /** `<source>:<status>` */
   warnings: string[]

@@ -28,7 +28,7 @@ export interface MacReadonlySnapshot {
   [field: string]: unknown
 }
 
-export interface PreUnregisterSample {
+interface PreUnregisterSample {
   operation_id: string
   phase: 'before_unregister'
   observed_at: string

@@ -7,7 +7,7 @@ export interface ToolEvidence {
   signal?: string
 }
 
-export interface ToolRun {
+interface ToolRun {
   evidence: ToolEvidence
   stdout: string
   stderr: string

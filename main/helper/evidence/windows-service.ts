@@ -2,6 +2,7 @@ import path from 'node:path'
 import { isRecord } from '../../ipc/read'
 import { errorCodeOf } from '../../system/error-code'
 import type { ProcessRunner } from '../../system/process-runner'
+import { windowsTool } from '../../system/windows-tool'
 import type { CommandTraces } from './command-trace'
 
 export type WindowsServiceSnapshot = Record<string, unknown>
@@ -72,7 +73,7 @@ function readConfig(output: string): WindowsServiceSnapshot {
 async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primary: WindowsServiceSnapshot) {
   if (signal.aborted) return { status: 'cancelled', primary_query: primary }
   const observedAt = new Date().toISOString()
-  const sc = path.win32.join(machine.env.SystemRoot || 'C:\\Windows', 'System32', 'sc.exe')
+  const sc = windowsTool(machine.env, 'sc.exe')
 
   async function query(
     verb: 'queryex' | 'qc',

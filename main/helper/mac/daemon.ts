@@ -18,7 +18,7 @@ export interface DaemonDeps {
   clock: Clock
 }
 
-export type InstallOutcome =
+type InstallOutcome =
   | { ok: true; operationId: string }
   | { ok: false; operationId: string; stage: RepairStage; errorCode?: number | string; timedOut?: true }
 

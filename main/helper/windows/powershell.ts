@@ -1,5 +1,5 @@
-import path from 'node:path'
 import type { ProcessRunner, RunError, RunResult } from '../../system/process-runner'
+import { windowsTool } from '../../system/windows-tool'
 
 interface Script {
   text: string
@@ -12,7 +12,7 @@ const base64 = (text: string, encoding: BufferEncoding) => Buffer.from(text, enc
 
 /** Windows' own PowerShell, whatever PATH says. */
 export const powerShellProgram = (env: NodeJS.ProcessEnv): string =>
-  path.win32.join(env.SystemRoot || 'C:\\Windows', 'System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe')
+  windowsTool(env, 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 
 export const powerShellArguments = (text: string): string[] => [
   '-NoProfile',

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { windowsTool } from '../../system/windows-tool'
 import type { Edition } from './editions'
 import { readRegistryPath } from './registry'
 
@@ -23,7 +24,7 @@ interface Machine {
 const DRIVE_QUALIFIED = /^[A-Za-z]:\\/
 
 function registeredFolder(machine: Machine, edition: Edition): string | null {
-  const program = path.win32.join(machine.env.SystemRoot || 'C:\\Windows', 'System32', 'reg.exe')
+  const program = windowsTool(machine.env, 'reg.exe')
   const reg = (...args: string[]) => machine.runSync(program, args)
   try {
     const folder = readRegistryPath(reg, `HKLM\\SOFTWARE\\${edition.productKey}`, 'SystemInstallLocation')

@@ -6,7 +6,7 @@ import { rowBackdropLuminance, textToneFor, type Backdrop, type TextTones } from
 const SAMPLE_MS = 2_000
 const BACK_OFF_MS = 6_000
 
-export interface SamplerTarget {
+interface SamplerTarget {
   bounds: Rectangle
   /** From the top: a user's id, or `empty` alone. */
   rowKeys: string[]

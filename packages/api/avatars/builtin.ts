@@ -1,7 +1,7 @@
 import { avatarCatalogue, type AvatarEntry } from './catalogue'
 import { localAvatarUrl } from './index'
 
-export interface BuiltinAvatar extends AvatarEntry {
+interface BuiltinAvatar extends AvatarEntry {
   localUrl: string
 }
 

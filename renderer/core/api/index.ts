@@ -26,12 +26,9 @@ import * as rooms from './rooms'
 import * as signIn from './sign-in'
 import * as voice from './voice'
 
-export { useCaptcha } from './captcha'
-export { loginApi, publicApi, verificationApi } from './families'
+export { verificationApi } from './families'
 export { defineMutation, invalidateResources } from './mutation'
-export { optimisticPatch } from './optimistic-patch'
-export { useProfileActions } from './profile-actions'
-export { isClubStaffConfirmationRequired, isMembershipRequired } from './refusals'
+export { isClubStaffConfirmationRequired } from './refusals'
 export { socialPreferencesQuery } from './social-preferences'
 
 /** Everything that a view may ask of the platform. */

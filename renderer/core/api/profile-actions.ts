@@ -24,6 +24,6 @@ const useStore = defineStore('profile-actions', () => {
 })
 
 /** The `profile-actions` store: saves the signed-in user's profile and says how that goes. */
-export const useProfileActions = () => useStore(storeContainer)
+const useProfileActions = () => useStore(storeContainer)
 
 export const saveProfile = (fields: Partial<CurrentUser>) => useProfileActions().save(fields)

@@ -1,6 +1,6 @@
 import { ApiError } from '@vostrala/api/error'
 
-const hasCode = (error: unknown, ...codes: string[]) =>
+const hasCode = (error: unknown, ...codes: string[]): error is ApiError =>
   error instanceof ApiError && codes.includes(error.code)
 
 /** A staff member must say that they want to enter this club's room as staff. */

@@ -56,7 +56,7 @@ export type ResourceName =
   | 'support-ticket-list'
 
 /** Names that are only invalidated or announced: no query of that name exists in this client. */
-export type AnnouncedName =
+type AnnouncedName =
   | 'account'
   | 'pricing'
   | 'announcements'

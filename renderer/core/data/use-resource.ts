@@ -21,7 +21,7 @@ import {
 } from './resource-names'
 import { retryAtOf, retryDelay } from './retry-rules'
 
-export type ResourceQuery<T> = (context: { signal: AbortSignal }) => Promise<T>
+type ResourceQuery<T> = (context: { signal: AbortSignal }) => Promise<T>
 // The empty tuple makes the compiler read a caller's list as a tuple.
 type Params = readonly ResourceParam[] | []
 type ResourceOptions<T> = Partial<

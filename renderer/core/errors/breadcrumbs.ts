@@ -1,7 +1,10 @@
 import type { Breadcrumb } from '@vostrala/obs'
+import { onTokenChange } from '../request/credentials'
 
 const limit = 200
 const ring: Breadcrumb[] = []
+// They name rooms and people, and an error report names the account that is signed in by then.
+onTokenChange(() => void (ring.length = 0))
 
 /** What happened before a failure. Breadcrumbs leave the page only with the next error report. */
 export function addBreadcrumb(

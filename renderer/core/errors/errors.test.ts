@@ -162,6 +162,15 @@ test('requests leave breadcrumbs and pass unchanged', async () => {
   ])
 })
 
+test('the next account’s reports don’t tell where the one before has been', async () => {
+  const { setToken } = await import('../request/credentials')
+  Object.assign(window.vostrala, { prefs: { set: async () => {} } })
+  await setToken('token-1')
+  errors.addBreadcrumb('navigation', '/room/7')
+  await setToken('token-2')
+  expect(await breadcrumbs()).toEqual([])
+})
+
 test('the last 200 breadcrumbs are kept', async () => {
   for (let index = 0; index <= 200; index++) errors.addBreadcrumb('navigation', String(index))
   const kept = await breadcrumbs()

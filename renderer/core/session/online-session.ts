@@ -7,6 +7,7 @@ import {
   getClientOnlineId,
   getToken,
   giveUpOnlineSession,
+  inTime,
   NoAnswerError,
   saveAccount,
   setClientOnlineId,
@@ -100,7 +101,11 @@ export async function logout(): Promise<void> {
   // Closed by us first: the server's own close code would tell the user of a sign-in elsewhere.
   closeSocket()
   try {
-    if (getClientOnlineId()) await endOnServer()
+    if (getClientOnlineId()) {
+      // First, because the network of a test can't be given back any more once the session has ended on the server.
+      await inTime(bridge().app.setOnlineSession(null), FAREWELL_MS).catch(() => {})
+      if (getToken() === token) await endOnServer()
+    }
   } catch (error) {
     if (error instanceof ApiError && error.status >= 500)
       console.warn('退出时上报离线失败', error.status, error.code)

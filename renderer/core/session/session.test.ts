@@ -213,6 +213,19 @@ test.each<[string, Reply, string | undefined]>([
   expect(await failure).toBe(message)
 })
 
+test('the server hears of the end when the main process has given back what it borrowed', async () => {
+  await signIn()
+  let giveBack!: (since: null) => void
+  const { app } = window.vostrala
+  vi.spyOn(app, 'setOnlineSession').mockReturnValueOnce(new Promise((resolve) => (giveBack = resolve)))
+  const signingOut = session.logout()
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(calls()).not.toContain('DELETE /auth/client-online')
+  giveBack(null)
+  await signingOut
+  expect(calls()).toContain('DELETE /auth/client-online')
+})
+
 test('a refusal that overtakes the goodbye tells of no sign-in elsewhere; in the next session it does', async () => {
   await signIn()
   answers['DELETE /auth/client-online'] = 'hang'

@@ -1,7 +1,7 @@
 import { bridge } from '../bridge'
 import { apiRequest } from '../request'
 
-export interface ReleaseArtifact {
+interface ReleaseArtifact {
   platform: string
   arch: string
   kind: string

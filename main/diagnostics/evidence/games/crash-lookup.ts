@@ -1,8 +1,9 @@
 import { readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import path from 'node:path'
+import { windowsTool } from '../../../system/windows-tool'
 import { readCodePage } from '../code-page'
-import { thisMachine, windowsTool, type Machine } from '../machine'
+import { thisMachine, type Machine } from '../machine'
 import { findWindowsCrash, type CrashSearch, type WindowsCrash } from './windows-crash-events'
 
 const MINUTE_MS = 60_000

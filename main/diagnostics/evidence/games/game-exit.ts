@@ -20,7 +20,7 @@ export interface TrackedProcess extends GameProcess {
   captureStatus?: string
 }
 
-export interface GameExitEvidence {
+interface GameExitEvidence {
   game: string
   name: string
   pid: number

@@ -1,8 +1,9 @@
 import path from 'node:path'
 import type { CatalogGame } from '@vostrala/api/records/catalog'
 import { isText } from '../../../ipc/read'
+import { windowsTool } from '../../../system/windows-tool'
 import { readCodePage } from '../code-page'
-import { thisMachine, windowsTool, type Machine } from '../machine'
+import { thisMachine, type Machine } from '../machine'
 
 const LIMITS = { timeout: 4000, maxBuffer: 8_388_608, encoding: 'latin1' } as const
 /** How many games at once are looked at more closely. */

@@ -13,7 +13,7 @@ type Reason =
   | 'port_snapshot_truncated'
   | 'selection_limit'
 
-export interface GameUdpCoverage {
+interface GameUdpCoverage {
   status: 'complete' | 'partial' | 'no_endpoints'
   selected_port_count: number
   reasons: Reason[]

@@ -14,7 +14,7 @@ const MOST_KEPT = 4
 /** So that the members of a room don't all begin at once. */
 const SPREAD_MS = 30_000
 
-export interface LanDiscoveryObservation extends ObservationTarget {
+interface LanDiscoveryObservation extends ObservationTarget {
   id: string
   started_at: string
   status: 'running' | 'observed' | 'cancelled' | 'unavailable'

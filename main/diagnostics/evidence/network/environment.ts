@@ -1,9 +1,10 @@
 import { getServers } from 'node:dns'
 import { networkInterfaces } from 'node:os'
 import { withinLimit } from '../../../system/time-limit'
+import { windowsTool } from '../../../system/windows-tool'
 import type { Fields } from '../../context'
 import { readCodePage } from '../code-page'
-import { thisMachine, windowsTool, type Machine } from '../machine'
+import { thisMachine, type Machine } from '../machine'
 import { windowsNetworkSnapshot } from './windows-network'
 
 const QUERY_MS = 2000

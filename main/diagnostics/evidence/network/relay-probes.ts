@@ -15,7 +15,7 @@ const ECHO_MAGIC = 0x56534c50
 /** On the first one the net core itself listens; its relay's echo service is beside it. */
 const [CORE_PORT, CORE_ECHO_PORT] = [11_010, 11_011]
 
-export interface RelayEndpointProbe extends RelayEndpoint {
+interface RelayEndpointProbe extends RelayEndpoint {
   captured_at: string
   scope: 'direct_socket_probe_not_core_handshake'
   status: 'connected' | 'responded' | 'timeout' | 'failed' | 'cancelled'

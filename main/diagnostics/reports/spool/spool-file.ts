@@ -28,11 +28,11 @@ interface FrozenEntry {
   /** Gone once the entry is part of a batch, whose report has it. */
   history?: Fields
 }
-export interface RatingEntry extends FrozenEntry {
+interface RatingEntry extends FrozenEntry {
   rating: LowRatingReport
   signal?: undefined
 }
-export interface SignalEntry extends FrozenEntry {
+interface SignalEntry extends FrozenEntry {
   rating?: undefined
   /** `id` is the entry's first; what is added after the entry has been sent comes under another entry id. */
   signal: { kind: SignalKind; id: string; room_id: string; data: Fields }
