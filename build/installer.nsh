@@ -1,12 +1,19 @@
 # What the Windows setup does beyond copying the client's files.
 
+# Before it copies or removes anything, the setup ends every program whose path begins like the client's folder. Under
+# the usual name, "vostrala", that would be the helper in "Vostrala System" as well.
+!undef APP_FILENAME
+!define APP_FILENAME "Vostrala Client"
+
 !macro customInstall
   # A link must open the client before its first start. Registered by the user's own account, the client would stay
-  # the links' owner after it was removed.
-  WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala" "" "URL:vostrala"
-  WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala" "URL Protocol" ""
-  WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala\DefaultIcon" "" "$appExe,0"
-  WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala\shell\open\command" "" '"$appExe" "%1"'
+  # the links' owner after it was removed. An update leaves them to whoever has them by then.
+  ${ifNot} ${isUpdated}
+    WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala" "" "URL:vostrala"
+    WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala" "URL Protocol" ""
+    WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala\DefaultIcon" "" "$appExe,0"
+    WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala\shell\open\command" "" '"$appExe" "%1"'
+  ${endIf}
 
   # The helper installs itself, the net core and the drivers for the whole system. Should it fail, the client offers
   # the repair when a room needs the network.
@@ -20,7 +27,10 @@
 !macro customUnInstall
   # A newer setup removes the old version too, and brings the helper up to date by itself.
   ${ifNot} ${isUpdated}
-    DeleteRegKey SHELL_CONTEXT "Software\Classes\vostrala"
+    ReadRegStr $0 SHELL_CONTEXT "Software\Classes\vostrala\shell\open\command" ""
+    ${if} $0 == '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" "%1"'
+      DeleteRegKey SHELL_CONTEXT "Software\Classes\vostrala"
+    ${endIf}
     # Returns when the service has stopped, so that its files are free.
     nsExec::Exec '"$SYSDIR\net.exe" stop VostralaHelper /y'
     Pop $0

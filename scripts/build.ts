@@ -32,7 +32,8 @@ function mainBundle(folder: string): Bundle {
     input: {
       input: { main: path.join(root, 'main/app/main.ts') },
       platform: 'node',
-      external: ['electron'],
+      // The second one's tables are large and load only where a machine needs them.
+      external: ['electron', 'iconv-lite'],
       plugins: [debugIdPlugin()],
       transform: { define: { 'import.meta.env.BUILD_INFO': JSON.stringify(buildInfo()) } },
     },

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { extractAll } from '@electron/asar'
@@ -40,6 +40,8 @@ test('a packed client needs nothing but its own files', async () => {
 
   const resources = place('packages/mac', `${brand.name}.app`, 'Contents/Resources')
   expect(existsSync(daemonPlist(resources, daemonIdentity(APP_ID)))).toBe(true)
+  const licences = await readFile(path.join(resources, 'LICENSES.packages.txt'), 'utf8')
+  expect(licences.includes('SIL OPEN FONT LICENSE')).toBe(true)
   const application = place('application')
   extractAll(path.join(resources, 'app.asar'), application)
 
@@ -60,4 +62,4 @@ test('a packed client needs nothing but its own files', async () => {
   })
   const packed = path.join(application, 'node_modules')
   expect(found).toEqual([expect.stringContaining(packed), expect.stringContaining(packed), null])
-})
+}, 180_000)

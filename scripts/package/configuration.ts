@@ -8,19 +8,24 @@ import { APP_ID } from '../../main/runtime/app-id'
 import { root } from '../root'
 import { foreignFiles } from './components'
 import { launchDaemonEntry } from './launch-daemon'
+import { licencesEntry } from './licences'
 
 export interface PackageSettings {
   /** Where the packages go. */
   output: string
   /** The folder of the programs, drivers and native modules that come from elsewhere. */
   components: string
-  /** The name on the certificate of the Windows installers: an installed client takes no update from anyone else. */
+  /** The name on a certificate that Windows holds, as from a USB key. One in a file is named by the environment. */
   publisher?: string
 }
 
 /** The build bundles every package but this one with its dependency, which only some Windows machines load. */
 const unbundled = ['iconv-lite', 'safer-buffer']
-const modulePackage = (name: string) => ({ from: `node_modules/${name}`, to: `node_modules/${name}` })
+const modulePackage = (name: string) => ({
+  from: `node_modules/${name}`,
+  to: `node_modules/${name}`,
+  filter: ['**/*', '!**/*.{md,ts}', '!tests.js'],
+})
 
 export const packageConfiguration = ({ output, components, publisher }: PackageSettings): Configuration => ({
   appId: APP_ID,
@@ -31,7 +36,12 @@ export const packageConfiguration = ({ output, components, publisher }: PackageS
   files: ['package.json', 'out/{main,bridge,renderer}/**', '!**/*.map', ...unbundled.map(modulePackage)],
   // Else it looks for native modules to rebuild, and at every package that is installed.
   beforeBuild: async () => false,
-  publish: { provider: 'generic', url: `${site.apiOrigin}/api/v1/public/client/feed/public/` },
+  publish: {
+    provider: 'generic',
+    url: `${site.apiOrigin}/api/v1/public/client/feed/public/`,
+    // Else "1.1.0-beta.1" would be announced in beta.yml, which no client reads: the address has the channel.
+    channel: 'latest',
+  },
   protocols: { name: brand.name, schemes: ['vostrala'] },
   electronFuses: {
     runAsNode: false,
@@ -41,11 +51,12 @@ export const packageConfiguration = ({ output, components, publisher }: PackageS
     onlyLoadAppFromAsar: true,
     enableCookieEncryption: true,
   },
+  extraResources: licencesEntry(output),
   win: {
     target: { target: 'nsis', arch: 'x64' },
-    // The helper looks for this name before it runs anything beside it with administrator rights.
+    // The client's check of its install path, which comes before a repair, looks for this name.
     executableName: 'vostrala',
-    signtoolOptions: publisher ? { publisherName: publisher } : undefined,
+    signtoolOptions: publisher ? { certificateSubjectName: publisher } : undefined,
     extraResources: [
       { from: path.join(root, 'resources/tray'), to: 'tray', filter: 'tray.ico' },
       { from: components, filter: 'keystate-win32.node' },

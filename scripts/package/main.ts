@@ -14,12 +14,12 @@ What comes from elsewhere lies in build/components (VSL_COMPONENTS names another
   Windows  ${foreignFiles.windows.join(', ')}
   macOS    ${foreignFiles.mac.join(', ')}
            each for Intel and Apple processors in one file
+The client works only with a helper that was built for the same version, which package.json holds.
 
 Addresses are those of packages/site. Without a certificate the installers come out unsigned:
-  VSL_PUBLISHER                               the name on the Windows certificate; installed clients
-                                              take updates from nobody else
-  WIN_CSC_LINK, WIN_CSC_KEY_PASSWORD          the certificate for Windows
-  CSC_LINK, CSC_KEY_PASSWORD                  the Developer ID certificate for macOS
+  WIN_CSC_LINK, WIN_CSC_KEY_PASSWORD          the certificate for Windows, as a file
+  VSL_PUBLISHER                               or the name on one that Windows holds, as from a USB key
+  CSC_LINK, CSC_KEY_PASSWORD                  the Developer ID certificate, unless the Mac's keychain has it
   APPLE_ID, APPLE_APP_SPECIFIC_PASSWORD, APPLE_TEAM_ID
                                               the account that Apple's notary service knows
 `
@@ -29,11 +29,16 @@ function fail(sentence: string): never {
   process.exit(1)
 }
 
+/** What installed clients read first when they look for an update. */
+const announcements: Record<System, string> = { windows: 'latest.yml', mac: 'latest-mac.yml' }
+
 const isSystem = (name: string): name is System => Object.hasOwn(foreignFiles, name)
 
 function readSystems(names: string[]): System[] {
   const unknown = names.find((name) => !isSystem(name))
   if (unknown) fail(`There are no installers for "${unknown}", only for windows and mac`)
+  if (names.includes('mac') && process.platform !== 'darwin')
+    fail('The installers for macOS can only be made on a Mac')
   if (names.length > 0) return names.filter(isSystem)
   if (process.platform === 'win32') return ['windows']
   if (process.platform === 'darwin') return ['mac']
@@ -54,7 +59,9 @@ async function makePackages(systems: System[]) {
   const made = await pack(systems, settings).catch((error: Error) =>
     fail(`The packages could not be made: ${error.message}`),
   )
-  for (const file of made) console.log(`[package] ${path.relative(root, file)}`)
+  const files = [...made, ...systems.map((system) => path.join(settings.output, announcements[system]))]
+  console.log('[package] The update feed needs all of these:')
+  for (const file of files) console.log(`[package] ${path.relative(root, file)}`)
 }
 
 const { values, positionals } = parseArgs({ options: { help: { type: 'boolean' } }, allowPositionals: true })

@@ -3,6 +3,7 @@ import { root } from '../root'
 import type { System } from './components'
 import { packageConfiguration, type PackageSettings } from './configuration'
 import { writeLaunchDaemon } from './launch-daemon'
+import { writeLicences } from './licences'
 
 const platforms = { windows: Platform.WINDOWS, mac: Platform.MAC }
 
@@ -12,7 +13,7 @@ const platforms = { windows: Platform.WINDOWS, mac: Platform.MAC }
  */
 export async function pack(systems: System[], settings: PackageSettings, shell?: string) {
   const chosen = systems.map((system) => platforms[system])
-  await writeLaunchDaemon(settings.output)
+  await Promise.all([writeLaunchDaemon(settings.output), writeLicences(settings.output)])
   return build({
     projectDir: root,
     config: { ...packageConfiguration(settings), electronDist: shell },

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { daemonIdentity } from '../../main/helper/evidence/launchd'
 import { installerDownloadUrl } from '../../main/helper/windows/downloads'
-import { mainEdition } from '../../main/helper/windows/editions'
+import { mainEdition, secondEdition } from '../../main/helper/windows/editions'
 import { APP_ID } from '../../main/runtime/app-id'
 import { root } from '../root'
 import { describeMissing, foreignFiles } from './components'
@@ -30,6 +30,10 @@ test('an installed client finds what its setup made', async () => {
   expect(mac!.helperBundleId).not.toBe(daemonIdentity(APP_ID).label)
 
   const setup = await readFile(path.join(root, 'build/installer.nsh'), 'utf8')
+  // The setup ends every program whose path begins like this folder.
+  const folder = /define APP_FILENAME "(.+)"/.exec(setup)![1]!.toLowerCase()
+  for (const { systemFolder } of [mainEdition, secondEdition])
+    expect(systemFolder.toLowerCase().startsWith(folder)).toBe(false)
   expect(setup).toContain(`delete ${mainEdition.service}'`)
   expect(setup).toContain(`\\${mainEdition.systemFolder}"`)
 })
