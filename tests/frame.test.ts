@@ -59,7 +59,7 @@ describe('the frame', () => {
 
     await vi.waitFor(() => expect(controls.isConnected(accounts[0]!.userId)).toBe(true), 15_000)
     controls.revoke(accounts[0]!.userId)
-    await page.waitForURL('**#/login?redirect=/lobby')
+    await page.waitForURL(/#\/login\?redirect=\/lobby/)
     await page.getByRole('button', { name: '切换账号' }).click()
     await client.signIn()
     await shown.getByText('野球场').waitFor()

@@ -81,6 +81,8 @@ export function createControls(parts: ControlParts) {
     up: () => setDown(false),
     /** The last requests, oldest first, with what they carried and how they were answered. */
     requests: journal.requests,
+    /** What clients asked for that the platform doesn't have, like "GET /rooms/{id}". */
+    unknownRoutes: journal.unknown,
 
     /** Moves the server's clock forward by milliseconds. */
     jumpClock: world.clock.jump,

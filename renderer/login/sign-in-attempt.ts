@@ -3,7 +3,7 @@ import type { LoginOutcome } from '@vostrala/api/records/session'
 import { ref } from 'vue'
 import { isNavigationFailure, NavigationFailureType, useRoute, useRouter } from 'vue-router'
 import { sessionLostMessage } from '../core/request'
-import { enterOnlineSession } from '../core/session'
+import { enterOnlineSession, useSession } from '../core/session'
 import { failureText } from '../ui'
 
 const HOME = '/events'
@@ -55,7 +55,9 @@ export function useSignInAttempt() {
     }
     takeover.value = ''
     sessionLostMessage.value = ''
-    const failure = await router.replace(String(route.query.redirect || HOME))
+    const { redirect, account } = route.query
+    const isTheirs = !account || Number(account) === useSession().currentUser.value?.id
+    const failure = await router.replace(String((isTheirs && redirect) || HOME))
     // A room that didn't let the user in; signed in, they have nothing left to do here.
     if (isNavigationFailure(failure, NavigationFailureType.aborted)) await router.replace(HOME)
   }

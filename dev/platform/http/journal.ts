@@ -18,6 +18,7 @@ export function createJournal(log: (line: string) => void) {
   const unknown = new Set<string>()
   return {
     requests,
+    unknown: unknown as ReadonlySet<string>,
     begin({ method, path, query, headers, body }: Call): LoggedRequest {
       const entry = { method, path, query: Object.fromEntries(query), headers, body, status: 0 }
       requests.push(entry)

@@ -3,7 +3,7 @@ import { isAbort } from '@vostrala/obs'
 import { computed, ref, shallowRef } from 'vue'
 import { isClubStaffConfirmationRequired } from '../../core/api/refusals'
 import { getRoom } from '../../core/api/rooms'
-import { fetchResource, isClubStaff } from '../../core/data'
+import { fetchResource, isClubStaff, onAccountReset } from '../../core/data'
 import { inTime } from '../../core/request'
 import { clearCancelledJoin, useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
@@ -22,6 +22,7 @@ const ROOM_ANSWER_MS = 5000
 
 /** Why the last room didn't open. */
 export const roomGateError = ref('')
+onAccountReset(() => (roomGateError.value = ''))
 
 const newestRun = shallowRef<{ roomId: number } | null>(null)
 /** The room that the user is on their way into; 0 for none. Its join button shows that. */

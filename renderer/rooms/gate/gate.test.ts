@@ -165,14 +165,17 @@ test.each([{ has_password: true }, { event_id: 3 }])(
   },
 )
 
-test('another account gets neither the seat, nor the password, nor a question', async () => {
+test('another account gets neither the seat, nor a password, nor a question, nor a refusal', async () => {
+  gate.rememberRoomPassword(20, '77')
+  gate.roomGateError.value = '房间已解散'
   const reply = holdNext(join)
   const run = await enter({ id: 21, has_password: true }, '88')
   signIn({ id: 2 })
   reply.resolve(aRoom({ id: 21 }))
   await pass()
   expect([run.passed, useAccount().currentActiveRoom, gate.passwordPrompt.value]).toEqual([false, null, null])
-  expect(gate.rememberedRoomPassword(21)).toBe('')
+  expect([20, 21].map(gate.rememberedRoomPassword)).toEqual(['', ''])
+  expect(gate.roomGateError.value).toBe('')
 
   const asked = await enter({ has_password: true })
   signIn()

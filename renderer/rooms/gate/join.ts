@@ -1,13 +1,14 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 // Not through `api`: the gate is in the first script, and the whole facade would come with it.
 import { joinRoom } from '../../core/api/rooms'
-import { accountEpoch, cachedRef } from '../../core/data'
+import { accountEpoch, cachedRef, onAccountReset } from '../../core/data'
 import { accountSwitched, inTime } from '../../core/request'
 import { setActiveRoom } from '../../seat'
 import { resolveStaffConfirmPrompt, staffConfirmPrompt } from './prompts'
 
-/** The last accepted password of each room, for as long as the page lives. */
+/** The last accepted password of each room. */
 const passwords = new Map<number, string>()
+onAccountReset(() => passwords.clear())
 
 export function rememberRoomPassword(roomId: number, password: string | undefined): void {
   if (password) passwords.set(roomId, password)

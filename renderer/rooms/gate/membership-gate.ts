@@ -1,5 +1,5 @@
-import { ApiError } from '@vostrala/api/error'
 import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { isMembershipRequired } from '../../core/api/refusals'
 import { isMembershipUsable } from '../../core/club-membership'
 import { isClubStaff } from '../../core/data'
 import { useSession } from '../../core/session'
@@ -34,9 +34,8 @@ export function membershipPrecheck(room: RoomDetail): MembershipGate | null {
 
 /** The membership to offer after a refused join; null when the refusal is about something else. */
 export function membershipGateFromError(room: RoomClub, error: unknown): MembershipGate | null {
-  const code = error instanceof ApiError ? error.code : ''
-  if (code === 'membership_required') return sandlotGate()
+  if (!isMembershipRequired(error)) return null
+  if (error.code === 'membership_required') return sandlotGate()
   if (!room.club_id) return null
-  if (code === 'club_membership_expired') return clubGate('club_expired', room)
-  return code === 'club_membership_required' ? clubGate('club_nonmember', room) : null
+  return clubGate(error.code === 'club_membership_expired' ? 'club_expired' : 'club_nonmember', room)
 }

@@ -4,7 +4,7 @@ import { onAccountReset } from '../../core/data'
 import type { MembershipGate } from './membership-gate'
 
 /** What the questions need to know of a room. */
-export type GateRoom = Pick<RoomDetail, 'id' | 'title' | 'club_id' | 'club_name'> &
+type GateRoom = Pick<RoomDetail, 'id' | 'title' | 'club_id' | 'club_name'> &
   Partial<Pick<RoomDetail, 'player_count' | 'max_players' | 'has_password'>>
 
 /** The room in which the user now holds a seat; null when they gave up. */
@@ -16,7 +16,7 @@ interface Prompt {
   resolve: (answer: GateAnswer) => void
 }
 
-export interface PasswordPrompt extends Prompt {
+interface PasswordPrompt extends Prompt {
   password: string
   error: string
   /** Shown above the question. */
@@ -28,7 +28,7 @@ export interface MembershipPrompt extends Prompt, MembershipGate {
   password?: string
 }
 
-export interface StaffConfirmPrompt extends Prompt {
+interface StaffConfirmPrompt extends Prompt {
   /** Shown after the question. */
   message: string
   password?: string
@@ -90,7 +90,7 @@ function takeOver(slot: Ref<Prompt | null>, prompt: Prompt): boolean {
   return true
 }
 
-export const isFull = ({ player_count: count, max_players: most }: GateRoom) =>
+const isFull = ({ player_count: count, max_players: most }: GateRoom) =>
   count != null && most != null && count >= most
 
 /** With the server's message the typed password goes along; without one, staff skips it. */
