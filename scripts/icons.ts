@@ -25,6 +25,7 @@ const outline = {
   helpcircle: 'circle-help',
   loader: 'loader-circle',
   chevron: 'chevron-right',
+  chevronleft: 'chevron-left',
   chevrondown: 'chevron-down',
   chevronsdown: 'chevrons-down',
   external: 'external-link',

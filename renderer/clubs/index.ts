@@ -2,7 +2,7 @@ import { defineAsyncComponent } from 'vue'
 
 export { eventCoverClear } from './events/event-cover'
 export { watchMembershipAlarm } from './alarm/membership-alarm'
-export { ReferralCard, ReferralInviteDialog, ReferralNudge, ReferralPrompt } from './referrals'
+export { ReferralCard, ReferralNudge, ReferralPrompt } from './referrals'
 
 export const ClubsView = () => import('./club/ClubsView.vue')
 export const EventDetailView = () => import('./event/EventDetailView.vue')

@@ -282,6 +282,17 @@ test.each([
   expect(page.findAll('.account[aria-busy]').map((row) => row.get('.name').text())).toEqual(['小七'])
 })
 
+test.each([
+  [7, '/room/5'],
+  [8, '/events'],
+])('the page that account %i was signed out from opens to that account alone', async (account, path) => {
+  await open(`/login?redirect=/room/5&account=${account}`)
+  await typePassword()
+  await press('我已阅读并同意')
+  await press('登录')
+  await vi.waitFor(() => expect(router.currentRoute.value.path).toBe(path))
+})
+
 test('a room that turns the user away leaves them on the start page, not at the login', async () => {
   await open('/login?redirect=/room/5')
   router.beforeEach((to) => to.path !== '/room/5')

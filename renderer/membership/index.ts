@@ -7,10 +7,9 @@ export {
   pendingGiftCodeRedemption,
   type GiftCodeRedemptionTarget,
 } from './gifts/pending-redemption'
-export { useSandlotAccess, type SandlotAccess } from './lobby/sandlot-access'
+export { useSandlotAccess } from './lobby/sandlot-access'
 export { promoRemaining } from './payment/quote'
-export type { InlinePaymentOptions, PaymentPaid } from './payment/payment-props'
-export { useTicketRedemption, type TicketRedemptionResult } from './tickets/ticket-redemption'
+export { useTicketRedemption } from './tickets/ticket-redemption'
 export { default as TicketOffer } from './tickets/TicketOffer.vue'
 
 export const PaymentResultView = () => import('./payment/PaymentResultView.vue')

@@ -24,7 +24,6 @@ export {
 } from './join-attempt'
 export { renewRoomLeaseNow } from './lease-renewal'
 export { startLeaseWatch } from './lease-watch'
-export type { LeaveOutcome } from './leave-network'
 export {
   acceptPushedQuality,
   chooseQualityAnchor,

@@ -13,7 +13,7 @@ const SOONEST_MS = 30_000
 const LATEST_MS = 2 ** 31 - 1
 const RETRY_MS = 5000
 
-export const isLeaseGoneError = (error: unknown): boolean =>
+const isLeaseGoneError = (error: unknown): boolean =>
   error instanceof ApiError && (isRoomGoneError(error) || error.status === 401 || error.status === 410)
 
 /** Renews when two thirds of the lease's time are over. */
@@ -26,7 +26,7 @@ export function scheduleLeaseRenewal(roomId: number, lease: RoomNetLease): void 
 }
 
 /** Takes a new lease and hands it to the network. Never fails: it tries again until the lease is known to be gone. */
-export async function renewRoomLease(roomId: number): Promise<void> {
+async function renewRoomLease(roomId: number): Promise<void> {
   if (cancelledJoinRoomId.value === roomId) return
   const generation = renewalGeneration()
   try {

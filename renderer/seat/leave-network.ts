@@ -9,7 +9,7 @@ import { roomNetChoice } from './overlay-target'
  * stopped: the network is down. nothing-to-stop: the network is another room's, so an exit from this one can go on.
  * superseded: a newer `enter` or `leave`, or another account, has taken over.
  */
-export type LeaveOutcome = 'stopped' | 'nothing-to-stop' | 'superseded'
+type LeaveOutcome = 'stopped' | 'nothing-to-stop' | 'superseded'
 
 let leaving: { generation: AbortSignal; outcome: Promise<LeaveOutcome> } | null = null
 

@@ -1,4 +1,8 @@
+import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, expect, test, vi } from 'vitest'
+import { h } from 'vue'
+import AppConfetti from './AppConfetti.vue'
+import AppDialog from './AppDialog.vue'
 import { burstConfetti } from './confetti'
 
 const launch = vi.hoisted(() => Object.assign(vi.fn(), { reset: vi.fn() }))
@@ -24,4 +28,13 @@ test.each([
   if (stopped === 'between') stop()
   vi.advanceTimersByTime(130)
   expect(launch.mock.calls.map(([{ particleCount }]) => particleCount)).toEqual(particles)
+})
+
+test('confetti lies over the dialog that it stands in', async () => {
+  const topLayer: string[] = []
+  vi.spyOn(HTMLDialogElement.prototype, 'showModal').mockImplementation(() => void topLayer.push('dialog'))
+  HTMLElement.prototype.showPopover = () => void topLayer.push('confetti')
+  mount(AppDialog, { slots: { default: () => h(AppConfetti) }, global: { stubs: { teleport: true } } })
+  await flushPromises()
+  expect(topLayer).toEqual(['dialog', 'confetti'])
 })

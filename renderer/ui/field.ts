@@ -1,7 +1,7 @@
 import { inject, provide, type ComputedRef, type InjectionKey } from 'vue'
 
 /** What a field tells the control inside it, so that a view writes the label once and nothing else. */
-export interface FieldContext {
+interface FieldContext {
   id: string
   describedBy: ComputedRef<string | undefined>
   invalid: ComputedRef<boolean>

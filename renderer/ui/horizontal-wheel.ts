@@ -8,7 +8,7 @@ const INERTIA_MS = 70
 const PUSH_PX = 12
 const PUSH_GROWTH = 1.6
 
-export interface WheelStep {
+interface WheelStep {
   /** The caller prevents the browser's own scrolling. */
   handled: boolean
   direction: -1 | 0 | 1

@@ -68,6 +68,7 @@ export const outlineGlyphs = {
     '<g><circle cx="12" cy="12" r="10"/><path d="M9 9.5a3 2.5 0 0 1 6 0c0 2-2 2-3 3.5m0 4h.01"/></g>',
   loader: '<path d="M21 12a9 9 0 1 1-6.219-8.56"/>',
   chevron: '<path d="m9 18l6-6l-6-6"/>',
+  chevronleft: '<path d="m15 18l-6-6l6-6"/>',
   chevrondown: '<path d="m6 9l6 6l6-6"/>',
   chevronsdown: '<path d="m7 6l5 5l5-5M7 13l5 5l5-5"/>',
   external: '<path d="M15 3h6v6m-11 5L21 3m-3 10v6a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2V8a2 2 0 0 1 2-2h6"/>',

@@ -9,7 +9,7 @@ const ownGlyphs = {
 
 export type IconName = keyof typeof outlineGlyphs | keyof typeof brandGlyphs | keyof typeof ownGlyphs
 
-export interface Glyph {
+interface Glyph {
   body: string
   viewBox: string
   mirrored: boolean

@@ -2,7 +2,7 @@ import { computed, inject, provide, type ComputedRef, type InjectionKey, type Sh
 import { useElementRect, type ElementRect } from './element-rect'
 
 /** Widths in CSS pixels. A width equal to one still counts as below it. */
-export const layoutBreakpoints = { xs: 480, sm: 600, login: 640, md: 720, lg: 960, xl: 1200 } as const
+const layoutBreakpoints = { xs: 480, sm: 600, login: 640, md: 720, lg: 960, xl: 1200 } as const
 
 type Breakpoint = keyof typeof layoutBreakpoints
 const navigation = { bottomThrough: 'md', iconsThrough: 'lg' } as const
@@ -36,7 +36,7 @@ export function matchesLayoutQuery(width: number, name: LayoutQuery) {
   )
 }
 
-export interface MainLayout {
+interface MainLayout {
   rect: Readonly<ShallowRef<ElementRect>>
   matches: (query: LayoutQuery) => ComputedRef<boolean>
 }

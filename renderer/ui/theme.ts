@@ -17,7 +17,7 @@ export function applyTheme(theme: Theme) {
   delete root.dataset.themeSwitching
 }
 
-export const useThemeStore = defineStore('theme', () => {
+const useThemeStore = defineStore('theme', () => {
   const pref = ref<Theme>('dark')
   const ready = ref(false)
   applyTheme(pref.value)

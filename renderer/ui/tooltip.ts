@@ -52,7 +52,7 @@ function hide() {
   close()
 }
 
-export function showTooltip(anchor: HTMLElement, text: string, immediate = false) {
+function showTooltip(anchor: HTMLElement, text: string, immediate = false) {
   if (!text) return
   cancelShow()
   clearTimeout(hideTimer)
@@ -62,7 +62,7 @@ export function showTooltip(anchor: HTMLElement, text: string, immediate = false
 }
 
 /** Leaving an element says nothing about another one's open tooltip, unless its own was about to replace that. */
-export function scheduleTooltipHide(anchor?: HTMLElement) {
+function scheduleTooltipHide(anchor?: HTMLElement) {
   if (anchor && appTooltipState.anchor && anchor !== appTooltipState.anchor && anchor !== pending) return
   cancelShow()
   clearTimeout(hideTimer)

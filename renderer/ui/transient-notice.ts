@@ -1,6 +1,6 @@
 import { shallowRef, type ShallowRef } from 'vue'
 
-export interface NoticeAction {
+interface NoticeAction {
   label: string
   run: () => void
 }
@@ -13,7 +13,7 @@ export interface TransientNotice {
   action?: NoticeAction
 }
 
-export interface NoticeOptions {
+interface NoticeOptions {
   tone?: TransientNotice['tone']
   action?: NoticeAction
   /** Milliseconds. */

@@ -6,13 +6,7 @@ import { pushHandlers } from './handlers'
 import { clearInvalidations } from './invalidation-queue'
 
 /** Brings what the server pushes to the data and the features that it concerns. */
-export {
-  dismissEventReminder,
-  eventReminder,
-  titleAwardNotice,
-  titleAwards,
-  type EventReminderNotice,
-} from './notices'
+export { dismissEventReminder, eventReminder, titleAwardNotice, titleAwards } from './notices'
 
 const TICK_MS = 60_000
 

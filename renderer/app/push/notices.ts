@@ -3,7 +3,7 @@ import { readonly, ref, shallowRef, watch } from 'vue'
 import { onAccountReset } from '../../core/data'
 import { useTransientNotice } from '../../ui'
 
-export interface EventReminderNotice {
+interface EventReminderNotice {
   eventID: number
   slug: string
   title: string
@@ -31,7 +31,7 @@ export function dismissEventReminder(): void {
 // The next account is not registered for this match.
 onAccountReset(dismissEventReminder)
 
-export interface MedalAward {
+interface MedalAward {
   id: number
   code: string
   name: string

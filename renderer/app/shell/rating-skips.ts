@@ -4,7 +4,7 @@ const SKIP_MS = 86_400_000
 const FRESH_MS = 3_600_000
 
 /** When the user declined to rate a room, by its id. */
-export type RatingSkips = Record<string, number>
+type RatingSkips = Record<string, number>
 
 const keyOf = (userId: number) => `vsl.rating-prompt.skipped.${userId}`
 

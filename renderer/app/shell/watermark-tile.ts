@@ -1,6 +1,6 @@
 import { ditherAlpha, watermarkDate, watermarkStamps, watermarkStyle, watermarkTileSize } from './watermark'
 
-export interface WatermarkTile {
+interface WatermarkTile {
   canvas: OffscreenCanvas
   /** CSS pixels. */
   width: number

@@ -1,6 +1,6 @@
 import { reactive, shallowReactive } from 'vue'
 
-export interface ImageCacheEntry {
+interface ImageCacheEntry {
   /** An object URL; empty until the picture has arrived. */
   url: string
   error: string

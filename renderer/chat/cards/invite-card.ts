@@ -19,7 +19,7 @@ export type InviteCardState =
   | 'points'
   | 'open'
 
-export interface InviteProps {
+interface InviteProps {
   message?: ChatMessage
   joinCode?: BoardingCode
 }

@@ -1,4 +1,4 @@
-export interface TextSegment {
+interface TextSegment {
   text: string
   href?: string
 }
@@ -11,7 +11,7 @@ const BRACKETS = [
   ['{', '}'],
 ] as const
 
-export function isWebUrl(text: string): boolean {
+function isWebUrl(text: string): boolean {
   if (!URL.canParse(text)) return false
   const { protocol, host } = new URL(text)
   return (protocol === 'http:' || protocol === 'https:') && host !== ''
@@ -28,7 +28,7 @@ function trimRun(run: string): string {
   return link
 }
 
-export function splitLinks(text: string): TextSegment[] {
+function splitLinks(text: string): TextSegment[] {
   const segments: TextSegment[] = []
   let cursor = 0
   for (const { 0: run, index } of text.matchAll(RUN)) {

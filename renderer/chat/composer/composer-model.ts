@@ -8,7 +8,7 @@ import { usePictureChoice } from './picture'
 import { isInputMethodKey, isSendShortcut, sendShortcutLabel } from './preferences'
 import { useTyping } from './typing'
 
-export interface MentionPickerHandle {
+interface MentionPickerHandle {
   activeId: string | undefined
   handleKeydown(event: KeyboardEvent): boolean
 }

@@ -1,13 +1,13 @@
 import { decodeMentions, encodeMentions, mentionLabel, type MentionSpan } from '../model'
 
 /** What the text box shows, and where the mentions stand in it. */
-export interface DraftView {
+interface DraftView {
   text: string
   spans: MentionSpan[]
 }
 
 /** The draft as it is stored and sent, the text that shows it, and where the caret belongs in that. */
-export interface DraftEdit {
+interface DraftEdit {
   wire: string
   text: string
   caret: number

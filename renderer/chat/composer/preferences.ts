@@ -1,7 +1,7 @@
 import { customRef, type Ref } from 'vue'
 
-export type SendShortcut = 'enter' | 'mod-enter'
-export type MessageSide = 'right' | 'left'
+type SendShortcut = 'enter' | 'mod-enter'
+type MessageSide = 'right' | 'left'
 
 /** A choice of this machine. Without storage it lasts as long as the page. */
 function storedChoice<T extends string>(name: string, fallback: T, allowed?: readonly T[]): Ref<T> {

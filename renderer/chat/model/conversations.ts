@@ -12,7 +12,7 @@ export const isFutureTime = (time: string | null | undefined): boolean => timeOf
 export const hasMention = (conversation: Conversation): boolean =>
   conversation.last_mention_seq > conversation.last_read_seq
 
-export function conversationTitle({ kind, club_name, room_title }: Conversation): string {
+function conversationTitle({ kind, club_name, room_title }: Conversation): string {
   switch (kind) {
     case 'club':
       return club_name || '俱乐部频道'

@@ -1,21 +1,10 @@
 /** What messages and conversations say, how they are ordered, and the texts that players pass around. No state. */
-export type {
-  ChatMessage,
-  Conversation,
-  ConversationKind,
-  DicePayload,
-  InvitePayload,
-  MessageKind,
-  OutgoingMessage,
-  StickerPayload,
-  SystemEventPayload,
-} from '@vostrala/api/records/chat'
+export type { ChatMessage } from '@vostrala/api/records/chat'
 export {
   compareConversations,
   conversationAvatar,
   conversationLabel,
   conversationSummary,
-  conversationTitle,
   hasMention,
   isFutureTime,
   lastMessagePreview,
@@ -33,7 +22,6 @@ export {
   isCheckinKind,
   isKnownMessageKind,
   lastMessageFields,
-  payloadOf,
   stickerOf,
   systemEventText,
   unsupportedMessageText,
@@ -49,7 +37,6 @@ export {
 export {
   buildGatheringInviteText,
   buildRoomInviteText,
-  formatBoardingCode,
   normalizeRoomCode,
   parseBoardingCode,
   type BoardingCode,

@@ -35,7 +35,7 @@ export const isCheckinKind = (kind: string): boolean => isKnownMessageKind(kind)
 type Content = Pick<ChatMessage, 'kind'> & Partial<Pick<ChatMessage, 'payload' | 'revoked_at'>>
 
 /** The payload when the message is of that kind, else an empty one. */
-export const payloadOf = <Kind extends MessageKind>(message: Content, kind: Kind) =>
+const payloadOf = <Kind extends MessageKind>(message: Content, kind: Kind) =>
   ((message.kind === kind && message.payload) || {}) as Partial<MessagePayloads[Kind]>
 
 export function checkinMessageText(message: Content): string {

@@ -14,7 +14,7 @@ export function normalizeRoomCode(value: unknown): string | null {
 }
 
 /** A password that the code can't carry is left out, and the guest is asked for it. */
-export const formatBoardingCode = (roomCode: string, password?: string | null): string =>
+const formatBoardingCode = (roomCode: string, password?: string | null): string =>
   `[[vsl:${roomCode}:${password && /^[\w-]{1,32}$/.test(password) ? password : ''}]]`
 
 export function parseBoardingCode(text: unknown): BoardingCode | null {

@@ -12,7 +12,7 @@ import type { PanelSubject } from './subject'
 const PAGING_EDGE = 40
 
 /** `interrupted`: the failure will pass, and the load is repeated when the socket or the user is back. */
-export type LatestPageState = 'loading' | 'settled' | 'interrupted'
+type LatestPageState = 'loading' | 'settled' | 'interrupted'
 
 /** Which messages the stream holds, and where in them the reader is. */
 export function useHistory(subject: PanelSubject) {

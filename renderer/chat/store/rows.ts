@@ -13,7 +13,7 @@ export interface ConversationSettings {
   service_pending?: boolean
 }
 
-export interface UnreadFilter {
+interface UnreadFilter {
   includeMuted?: boolean
   /** Only this room's conversation counts; with null, no room's. */
   roomId?: number | null

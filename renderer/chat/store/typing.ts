@@ -22,8 +22,6 @@ interface Typist {
   timer: ReturnType<typeof setTimeout>
 }
 
-export type Typing = ReturnType<typeof createTyping>
-
 /** Who is typing where, and what the AI steward does meanwhile. */
 export function createTyping(state: ChatState) {
   const typists = shallowReactive(new Map<number, Typist[]>())

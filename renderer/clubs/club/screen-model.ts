@@ -48,7 +48,7 @@ function createScreen(notice: NoticeSlot) {
   return { club, notice, openRoom, invitingClub, dissolving, viewingPlayer }
 }
 
-export type ClubsScreen = ReturnType<typeof createScreen>
+type ClubsScreen = ReturnType<typeof createScreen>
 
 const screenKey: InjectionKey<ClubsScreen> = Symbol('clubs-screen')
 

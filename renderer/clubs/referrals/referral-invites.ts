@@ -8,7 +8,7 @@ import { failureText, useCopied } from '../../ui'
 
 export const RECORDS_PER_PAGE = 10
 
-export const referralInviteMessage = (club: string, code: string): string =>
+const referralInviteMessage = (club: string, code: string): string =>
   `来${club}一起玩！注册沃斯拉后 24 小时内，填写我的邀请码 ${code}，我们都可以获得俱乐部会员时长。`
 
 /** The own code of one club, and who has used it; without a given club the user picks one. */

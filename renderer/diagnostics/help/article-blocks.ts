@@ -1,4 +1,4 @@
-export type ArticleBlock = { items: string[] } | { text: string }
+type ArticleBlock = { items: string[] } | { text: string }
 
 /** After a digit the point may belong to a number: "1.20 版" is no first item. */
 const marker = /^(?:[-*]|\d+(?:、|\.(?!\d)))\s*/

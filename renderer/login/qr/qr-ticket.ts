@@ -2,15 +2,7 @@ import type { PhoneRecord, QrLoginTicket } from '@vostrala/api/records/account'
 import { onMounted, onScopeDispose, ref, shallowRef } from 'vue'
 import { failureText, useCountdown } from '../../ui'
 
-export type QrStatus =
-  | 'loading'
-  | 'pending'
-  | 'scanned'
-  | 'approved'
-  | 'done'
-  | 'denied'
-  | 'expired'
-  | 'error'
+type QrStatus = 'loading' | 'pending' | 'scanned' | 'approved' | 'done' | 'denied' | 'expired' | 'error'
 
 interface Options {
   create: () => Promise<QrLoginTicket>

@@ -6,7 +6,7 @@ import { findGiftCodeBatch } from './gift-codes'
 
 const FAILED = '加载失败，请重试'
 
-export interface OpenBatch {
+interface OpenBatch {
   batch: GiftCodeBatch
   /** None while they load, and when that failed. */
   codes?: GiftCode[]

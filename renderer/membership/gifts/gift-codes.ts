@@ -10,7 +10,7 @@ export const giftCodeStatusLabels: Record<GiftCodeStatus, string> = {
   expired: '已过期',
 }
 
-export const isGiftCodeExpired = ({ expires_at }: GiftCode, now = Date.now()): boolean =>
+const isGiftCodeExpired = ({ expires_at }: GiftCode, now = Date.now()): boolean =>
   Date.parse(expires_at ?? '') <= now
 
 export const giftCodeStatus = (code: GiftCode, now = Date.now()): GiftCodeStatus =>

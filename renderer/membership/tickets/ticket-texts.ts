@@ -1,7 +1,7 @@
 import type { TicketBatch, TicketLedgerEntry } from '@vostrala/api/records/commerce'
 import { formatMonthDayTime } from '../../core/format'
 
-export const ticketSourceLabels: Record<string, string> = {
+const ticketSourceLabels: Record<string, string> = {
   legacy: '历史日卡迁移',
   purchase: '购买',
   registration: '注册奖励',

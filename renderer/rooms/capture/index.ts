@@ -1,1 +1,1 @@
-export { useMatchCapture, type MatchCapturePhase } from './match-capture'
+export { useMatchCapture } from './match-capture'

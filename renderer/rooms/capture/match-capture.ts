@@ -17,7 +17,7 @@ import { failureText } from '../../ui'
  * | recording  | the server records                           | fault, idle                 |
  * | fault      | the picture goes out, the recorder failed    | recording, idle             |
  */
-export type MatchCapturePhase = 'idle' | 'connecting' | 'publishing' | 'recording' | 'fault'
+type MatchCapturePhase = 'idle' | 'connecting' | 'publishing' | 'recording' | 'fault'
 
 const POLL_MS = 5000
 

@@ -6,7 +6,7 @@ import { onAccountReset, storeContainer } from '../../core/data'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 
-export interface NettestTarget {
+interface NettestTarget {
   /** In decimal. */
   roomId: string
   peerId: number

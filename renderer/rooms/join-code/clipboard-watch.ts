@@ -3,7 +3,7 @@ import type { Router } from 'vue-router'
 import type { JoinCode } from '../../../bridge'
 import { bridge } from '../../core/bridge'
 
-export type JoinCodePrompt = JoinCode & { resolve: (join: boolean) => void }
+type JoinCodePrompt = JoinCode & { resolve: (join: boolean) => void }
 
 /** The open question whether to follow a copied code: a room's is asked here, a gathering's by the clubs. */
 export const joinCodePrompt = shallowRef<JoinCodePrompt | null>(null)

@@ -1,6 +1,1 @@
-export {
-  joinCodePrompt,
-  resolveJoinCodePrompt,
-  watchClipboardJoinCode,
-  type JoinCodePrompt,
-} from './clipboard-watch'
+export { joinCodePrompt, resolveJoinCodePrompt, watchClipboardJoinCode } from './clipboard-watch'

@@ -4,7 +4,7 @@ import { api } from '../../core/api'
 import { inTime } from '../../core/request'
 
 /** Room codes leave out what can be misread: I, O, 0 and 1. */
-export const lobbyRoomCodePattern = /^[A-HJ-NP-Z2-9]{6}$/i
+const lobbyRoomCodePattern = /^[A-HJ-NP-Z2-9]{6}$/i
 
 const TYPING_PAUSE_MS = 300
 

@@ -1,6 +1,6 @@
 import type { NetQualityRow } from '@vostrala/api/records/net'
 
-export interface LinkQualityMetric {
+interface LinkQualityMetric {
   key: 'rtt' | 'jitter' | 'loss'
   text: string
   /** Set on the metrics that hold the member's grade down. */

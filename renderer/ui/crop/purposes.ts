@@ -1,6 +1,6 @@
 const MIB = 1024 * 1024
 
-export interface CropRules {
+interface CropRules {
   /** What the editor's title calls the picture. */
   label: string
   /** Width to height; without it the crop is free. */
@@ -30,7 +30,7 @@ const purposes = {
 }
 
 export type ImageCropPurpose = keyof typeof purposes
-export const imageCropPurposes: Record<ImageCropPurpose, CropRules> = purposes
+const imageCropPurposes: Record<ImageCropPurpose, CropRules> = purposes
 
 export interface ImageCropOptions {
   purpose: ImageCropPurpose

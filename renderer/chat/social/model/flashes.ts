@@ -2,7 +2,7 @@ import { onScopeDispose, reactive, watch } from 'vue'
 import { accountEpoch } from '../../../core/data'
 import { useChat } from '../../store'
 
-export type ConversationFlash = 'new' | 'silent' | 'locate'
+type ConversationFlash = 'new' | 'silent' | 'locate'
 
 const DURATIONS_MS = { new: 1150, silent: 1150, locate: 1400 }
 

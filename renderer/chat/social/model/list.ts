@@ -15,7 +15,7 @@ import { channelOf, isStewardSideConversation } from './channels'
 import { folded, type Selection } from './selection'
 import { useStewardSearch } from './steward-search'
 
-export type ConversationFilter = 'all' | 'unread' | 'pending'
+type ConversationFilter = 'all' | 'unread' | 'pending'
 export type ConversationList = ReturnType<typeof useConversationList>
 
 export const isUnread = (row: Conversation): boolean => row.unread > 0 || hasMention(row)

@@ -2,7 +2,7 @@ import { computed, ref } from 'vue'
 import { socialPreferencesQuery } from '../../../core/api'
 import { failureText, type NoticeSlot } from '../../../ui'
 
-export type OwnPresence = 'online' | 'invisible'
+type OwnPresence = 'online' | 'invisible'
 
 /** Whether friends see the user online. */
 export function useOwnPresence(notice: NoticeSlot) {

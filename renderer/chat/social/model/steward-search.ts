@@ -19,8 +19,6 @@ export interface StewardSearchMember {
   passportId: string
 }
 
-export type StewardSearch = ReturnType<typeof useStewardSearch>
-
 /** A later record replaces an earlier one, in the earlier one's place. */
 const onePer = <T>(rows: T[], id: (row: T) => number) => [
   ...new Map(rows.map((row) => [id(row), row])).values(),

@@ -45,7 +45,7 @@ export function buildEventShareText(event: Event): string {
   return text ? `${text}\n${link}` : link
 }
 
-export function useEventShare() {
+function useEventShare() {
   const { copied: shareCopied, copy } = useCopied()
   return { shareCopied, copyEventShare: (event: Event) => copy(buildEventShareText(event)) }
 }

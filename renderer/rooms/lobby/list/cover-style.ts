@@ -1,5 +1,5 @@
 /** From and to: what a card is painted with under its game's cover, and without one. */
-export const roomCoverColors = [
+const roomCoverColors = [
   ['#1f6feb', '#13223d'],
   ['#7c3aed', '#24183c'],
   ['#d97706', '#342311'],

@@ -1,7 +1,7 @@
 import type { RoomSummary } from '@vostrala/api/records/rooms'
 import type { IconName } from '../../../ui'
 
-export interface JoinFacts {
+interface JoinFacts {
   allowJoin: boolean
   joinLabelOverride?: string
   /** Of the room's club. */

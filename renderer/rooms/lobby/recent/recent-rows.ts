@@ -4,9 +4,9 @@ import { formatDate, formatTime } from '../../../core/format'
 import { useSession } from '../../../core/session'
 import { useActiveRoom } from '../../../seat'
 
-export type RecentJoinState = 'hidden' | 'return' | 'other' | 'locked' | 'full' | 'join'
+type RecentJoinState = 'hidden' | 'return' | 'other' | 'locked' | 'full' | 'join'
 
-export interface RecentRoomGroup {
+interface RecentRoomGroup {
   day: string
   label: string
   rooms: RecentRoom[]
