@@ -1,4 +1,3 @@
-import type { FeatureFlags } from '@vostrala/api/records/session'
 import type { MediaServer } from '../media'
 import type { Catalog } from './domains/catalog'
 import type { ChatControls } from './domains/chat/controls'
@@ -9,7 +8,6 @@ import { endMemberships, grantTickets, ticketBalance } from './domains/grants'
 import type { OAuth } from './domains/oauth'
 import type { Orders } from './domains/orders'
 import type { Qr } from './domains/qr'
-import type { Realname } from './domains/realname'
 import type { Referrals } from './domains/referrals'
 import type { Releases } from './domains/releases'
 import type { Repairs } from './domains/repairs'
@@ -22,7 +20,6 @@ import type { Support } from './domains/support'
 import type { Telemetry } from './domains/telemetry'
 import type { Faults } from './http/faults'
 import type { Journal } from './http/journal'
-import type { Relay } from './relay'
 import type { Frame } from './socket/hub'
 import type { World } from './world'
 import { currentTotpCode } from './world/totp'
@@ -32,12 +29,9 @@ interface ControlParts {
   faults: Faults
   journal: Journal
   setDown: (down: boolean) => void
-  rotateNetwork: (roomId: number) => void
   diagnostics: Diagnostics
-  relay: Relay
   qr: Qr
   oauth: OAuth
-  realname: Realname
   rooms: Entry
   teammates: Teammates
   chat: ChatControls
@@ -57,9 +51,9 @@ interface ControlParts {
 
 /** What tests and start scripts may do with the platform behind the client's back. */
 export function createControls(parts: ControlParts) {
-  const { world, faults, journal, setDown, rotateNetwork, diagnostics, rooms, orders } = parts
+  const { world, faults, journal, setDown, diagnostics, rooms, orders } = parts
   const { fail, garble, hang, loseReply, slow, clear } = faults
-  const { qr, oauth, realname, rewards, support, catalog, releases, repairs, telemetry } = parts
+  const { qr, oauth, rewards, support, catalog, releases, repairs, telemetry } = parts
   return {
     /** Sends any frame to every client of the user. */
     push: (userId: number, frame: Frame) => world.hub.push(userId, frame),
@@ -94,16 +88,12 @@ export function createControls(parts: ControlParts) {
       if (!totp) throw new Error(`user ${userId} has no authenticator`)
       return currentTotpCode(totp.secret, totp.usedStep, world.clock.now())
     },
-    setFeature(name: keyof FeatureFlags, on: boolean) {
-      world.settings.features[name] = on
-    },
     requireCaptcha: (on: boolean) => void (world.settings.captcha = on),
     setRealnameKind: (kind: 'two-factor' | 'face') => void (world.settings.realname = kind),
 
     qr,
     oauth,
-    realname,
-    rooms: { ...rooms, rotateNetwork },
+    rooms,
     teammates: parts.teammates,
     chat: parts.chat,
     social: parts.social,
@@ -135,8 +125,6 @@ export function createControls(parts: ControlParts) {
     /** What clients reported about themselves, the oldest first. */
     diagnosticReports: diagnostics.reports,
     answerDiagnosticReports: diagnostics.answerNext,
-    /** What the relay of every network does with probes. */
-    relay: parts.relay.trouble,
   }
 }
 

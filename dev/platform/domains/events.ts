@@ -174,8 +174,6 @@ export function createEvents(world: World, api: Routes, site: Routes) {
   })
 
   return {
-    /** The records themselves, for tests that need other ones. */
-    all: world.events,
     /** Tells the event's players that it is about to start, whatever the clock says. */
     remind(slug: string, kind?: 'day' | 'hour') {
       const event = world.events.find((entry) => entry.slug === slug)

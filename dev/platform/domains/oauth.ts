@@ -67,8 +67,6 @@ export function createOAuth(
   })
 
   return {
-    open: () =>
-      [...tickets.values()].filter((ticket) => ticket.status === 'pending').map((ticket) => ticket.id),
     /** Signs the given account in, or binds the provider to the account that asked. */
     approve(id: string, userId?: number) {
       const ticket = find(id)
@@ -86,7 +84,6 @@ export function createOAuth(
     },
     deny: (id: string, message = '你取消了授权') =>
       void Object.assign(find(id), { status: 'failed', message }),
-    expire: (id: string) => void Object.assign(find(id), { status: 'expired' }),
     isLogin: (id: string) => find(id).ownerId === null,
   }
 }

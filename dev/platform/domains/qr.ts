@@ -102,7 +102,6 @@ export function createQr(world: World, api: Routes, signIn: SignIn, localOrigin:
       Object.assign(find(id), { status: 'approved', approvedBy: user })
     },
     deny: (id: string) => void (find(id).status = 'denied'),
-    expire: (id: string) => void (find(id).until = 0),
     isForPhone: (id: string) => find(id).ownerId !== null,
   }
 }

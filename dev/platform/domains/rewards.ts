@@ -57,7 +57,10 @@ export function createRewards(world: World, api: Routes) {
       grantTickets(world, userId, quantity, 'daily', '每日登录奖励')
     },
   }
-  if (world.settings.lively) controls.membership(FIRST_USER, FIRST_CLUB, 1)
+  if (world.settings.lively) {
+    controls.membership(FIRST_USER, FIRST_CLUB, 1)
+    controls.tickets(FIRST_USER, 2)
+  }
   return controls
 }
 

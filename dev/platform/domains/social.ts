@@ -211,12 +211,10 @@ export function socialRoutes(world: World, api: Routes) {
   return {
     request: (from: number, to: number, message = '') => ask(from, to, message, 'search'),
     accept: (userId: number, from: number) => accept(waiting(from, userId)),
-    reject: (userId: number, from: number) => drop(waiting(from, userId)),
     befriend(one: number, other: number) {
       befriend(one, other)
       hub.push([one, other], { type: 'push.resources', domains: ['friends'] })
     },
-    block: (userId: number, blockedId: number, reason = '') => block(userId, blockedId, reason),
     setPresence,
   }
 }

@@ -78,7 +78,6 @@ export function createChatControls(world: World, chat: Chat) {
 
     steward: {
       type: (id: number, step?: ToolStep) => pushTyping(id, { active: true, tool_step: step }),
-      stopTyping: (id: number) => pushTyping(id, { active: false }),
       /** `{ network_repair: 'auth' }` as the payload makes it a repair card. */
       say: (id: number, body: string, payload: Record<string, unknown> = {}) =>
         chat.post(thread(id), { sender_is_steward: true, body, payload }),

@@ -167,12 +167,5 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
         return [{ virtualIp, latencyMs, lossPct, link, nickname: world.user(user_id)?.nickname ?? '' }]
       })
     },
-    /** Renews the room's network: every member has to take a new lease. */
-    rotate(roomId: number) {
-      const room = world.rooms.get(roomId)
-      if (!room) throw new Error(`no room ${roomId}`)
-      room.epoch++
-      world.hub.push(memberIds(room), { type: 'push.net.rotated', room_id: roomId })
-    },
   }
 }

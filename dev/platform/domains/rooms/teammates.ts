@@ -78,7 +78,6 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
     roomOf: (userId: number) => roomOf(world, userId)?.id ?? null,
 
     // Done by whoever hosts the room.
-    host: (roomId: number, userId: number) => asHost(roomId, 'transfer', { user_id: userId }),
     kick: (roomId: number, userId: number, ban = false) => asHost(roomId, 'kick', { user_id: userId, ban }),
     mute: (roomId: number, userId: number, muted: boolean) =>
       asHost(roomId, 'voice/mute', { user_id: userId, muted }),
