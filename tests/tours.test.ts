@@ -27,18 +27,18 @@ const isPointerUnderCard = () =>
     return document.elementFromPoint(x!, y!)!.closest('.room-onboarding-coach') !== null
   })
 
+const next = () => card().getByRole('button', { name: /开始了解|下一步/ })
+
 /** Goes from step to step. Each has run to its end when the pointer says its last words. */
-async function follow(lastWords: string[]) {
+async function follow(lastWords: string[], goOn: () => Promise<void>, end: string) {
   for (const words of lastWords) {
-    await card()
-      .getByRole('button', { name: /开始了解|下一步/ })
-      .click()
+    await goOn()
     await page.locator('.tour-pointer').getByText(words).waitFor()
     await expect.poll(isPointerUnderCard).toBe(false)
     expect(await card().getByRole('alert').count()).toBe(0)
   }
-  await card().getByRole('button', { name: '下一步' }).click()
-  await card().getByRole('button', { name: '完成' }).click()
+  await goOn()
+  await card().getByRole('button', { name: end }).click()
   await card().waitFor({ state: 'detached' })
 }
 
@@ -47,11 +47,16 @@ beforeAll(async () => {
   page = await client.page()
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.addInitScript(() => {
+    // The pointer's pauses add up to half a minute. Those of 80 ms stay: a tour gives a page that loads 40 of them.
+    const { setTimeout } = window
+    window.setTimeout = ((run: TimerHandler, ms = 0, ...rest: unknown[]) =>
+      setTimeout(run, ms === 80 || ms > 2000 ? ms : ms / 10, ...rest)) as typeof window.setTimeout
     navigator.mediaDevices.getUserMedia = () => {
       document.documentElement.classList.add('microphone-opened')
       return Promise.reject(new Error('not in a tour'))
     }
   })
+  await page.reload()
   await page.setViewportSize({ width: 480, height: 800 })
   const newcomer = client.platform.accounts.find(({ name }) => name === '13800000005')!
   me = newcomer.userId
@@ -59,18 +64,24 @@ beforeAll(async () => {
 })
 afterAll(() => client.stop())
 
-test('somebody new is shown around the client, in a narrow window too', async () => {
+test('somebody new is shown around the client, in a narrow window and by keyboard too', async () => {
   await card().getByText('一起认识沃斯拉').waitFor()
-  await follow([
-    '也可以创建自己的房间',
-    '房间、频道和会员入口',
-    '了解报名方式',
-    '选择展示已获得的头衔',
-    '在这里查看自己的名次',
-    '需要帮助时从这里进入',
-    '和好友保持联系',
-    '在这里添加好友',
-  ])
+  await next().focus()
+  await follow(
+    [
+      '也可以创建自己的房间',
+      '房间、频道和会员入口',
+      '了解报名方式',
+      '选择展示已获得的头衔',
+      '在这里查看自己的名次',
+      '需要帮助时从这里进入',
+      '和好友保持联系',
+      '在这里添加好友',
+    ],
+    () => page.keyboard.press('Enter'),
+    '去野球场',
+  )
+  await page.waitForURL(/\/lobby$/)
 })
 
 test('the first room is explained over the real one, which goes on untouched', async () => {
@@ -84,16 +95,20 @@ test('the first room is explained over the real one, which goes on untouched', a
 
   const link = (await page.locator('.main-window .side-nav .link').first().boundingBox())!
   await page.mouse.click(link.x + 5, link.y + 5)
-  await follow([
-    '进入游戏后加入联机',
-    '发送给队友即可邀请上车',
-    '在这里和房间成员交流',
-    '点击开启麦克风',
-    '60% · 仅对自己生效',
-    '已加入 A队',
-    '已选择按键说话',
-    '松开停止',
-  ])
+  await follow(
+    [
+      '进入游戏后加入联机',
+      '发送给队友即可邀请上车',
+      '在这里和房间成员交流',
+      '点击开启麦克风',
+      '60% · 仅对自己生效',
+      '已加入 A队',
+      '已选择按键说话',
+      '松开停止',
+    ],
+    () => next().click(),
+    '完成',
+  )
 
   expect(page.url()).toMatch(`/room/${id}`)
   await page.getByRole('status').getByText('房间网络已建立').waitFor()
@@ -104,10 +119,13 @@ test('the first room is explained over the real one, which goes on untouched', a
 
 test('a tour can be seen again from the personal centre, and Escape ends it', async () => {
   await openPage('/profile')
-  await page.getByRole('button', { name: '房间操作' }).click()
+  const replay = page.getByRole('button', { name: '房间操作' })
+  await replay.click()
   await card().getByText('房间操作快速上手').waitFor()
   await page.keyboard.press('Escape')
   await card().waitFor({ state: 'detached' })
+  // Whoever opened it goes on where they were.
+  expect(await replay.evaluate((button) => button === document.activeElement)).toBe(true)
   expect(await page.evaluate((id) => localStorage.getItem(`vostrala.room-onboarding.v2.${id}`), me)).toBe(
     'seen',
   )

@@ -40,6 +40,8 @@ export interface TeachingScope {
   presentation: TeachingPresentation
   person(userId: number): TeachingPerson | undefined
   club(clubId: number): TeachingClub | undefined
+  /** Of the demo room's game, which the catalog may not have. */
+  gameLogo: string
   model(view: TeachingView, context: TeachingContext): Record<string, unknown>
 }
 

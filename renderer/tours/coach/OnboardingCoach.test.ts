@@ -82,6 +82,8 @@ test('the focus stays in the card and in the lists that the tour opens', () => {
 
   find('#list li').focus()
   expect(document.activeElement).toBe(find('#list li'))
+  find('#target').focus()
+  expect(document.activeElement).toBe(controls[0])
 })
 
 test('a modal dialog above the tour is used as ever', () => {

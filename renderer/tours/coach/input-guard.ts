@@ -37,12 +37,16 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
     else if (event.type.startsWith('pointer')) event.stopImmediatePropagation()
   }
 
+  /** The very button: whoever goes through the tour by keyboard presses it again for the next step. */
+  let lastFocused = card
+
   function onFocus(event: FocusEvent) {
-    const { target, relatedTarget: before } = event
-    if (inCard(event)) event.stopImmediatePropagation()
-    else if (!modalDialogOpen() && !interactive().some((element) => element.contains(target as Node))) {
-      // Back to the very button: whoever goes through the tour by keyboard presses it again for the next step.
-      const place = before instanceof HTMLElement && card.contains(before) ? before : card
+    const target = event.target as HTMLElement
+    if (inCard(event)) {
+      lastFocused = target
+      event.stopImmediatePropagation()
+    } else if (!modalDialogOpen() && !interactive().some((element) => element.contains(target))) {
+      const place = lastFocused.isConnected && !lastFocused.matches(':disabled') ? lastFocused : card
       place.focus({ preventScroll: true })
     }
   }

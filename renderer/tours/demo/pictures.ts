@@ -7,7 +7,7 @@ import self from './pictures/self.svg?raw'
 import title from './pictures/title.svg?raw'
 import wood from './pictures/wood.svg?raw'
 
-/** Inside the record itself, as an address that asks nobody for anything. */
+/** As a data URL, which makes no request. */
 const picture = (svg: string) => `data:image/svg+xml,${encodeURIComponent(svg.trim())}`
 
 export const avatars = { self: picture(self), orange: picture(orange), wood: picture(wood) }

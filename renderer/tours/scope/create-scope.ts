@@ -3,6 +3,7 @@ import type { TeachingContext } from '../../teaching'
 import type { TeachingView } from '../../teaching/schemas'
 import { demoConversations } from '../demo/chat'
 import { demoAccount, demoPerson, ORANGE, SELF } from '../demo/people'
+import { gameLogo } from '../demo/pictures'
 import { demoRoom, ROOM } from '../demo/room'
 import { roomLayers } from '../room-models'
 import { createSoftwareTeaching } from '../software-models'
@@ -75,6 +76,7 @@ export function createTeachingScope(initialRole: TourRole = 'member'): TourScope
     roomId: ROOM,
     room,
     person: demoPerson,
+    gameLogo,
     voice,
     teams: roomTeams.snapshot,
     model,

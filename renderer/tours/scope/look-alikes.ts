@@ -5,6 +5,6 @@ import { refused } from './guards'
 export const quietNotice = () =>
   reactive({ current: null, pause() {}, resume() {}, dismiss() {}, runAction: refused })
 
-/** Answered long ago, and never asked again. */
+/** A query that has its answer: the view shows neither a wait nor a failure. */
 export const answeredQuery = () =>
   reactive({ loading: false, errorText: '', asyncStatus: 'idle', refetch: refused })

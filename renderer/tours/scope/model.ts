@@ -20,7 +20,7 @@ export function blankModel(view: TeachingView): Record<string, unknown> {
 
 /** What every model has. */
 export const sharedMembers = (world: TourWorld): Record<string, unknown> => ({
-  // As the live one, which views open in their scripts.
+  // A ref, as in the live models: scripts of views read its `value`.
   session: ref(world.session),
   activeRoom: world.activeRoom,
   room: world.room,

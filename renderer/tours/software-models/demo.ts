@@ -1,4 +1,4 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, reactive, ref, shallowRef, toRefs } from 'vue'
 import type { Router } from 'vue-router'
 import { BUILDING_CLUB, demoClubs } from '../demo/clubs'
 import { demoEvent } from '../demo/event'
@@ -7,18 +7,20 @@ import { demoTitle } from '../demo/growth'
 import { demoLobbyRooms } from '../demo/room'
 import type { TourWorld } from '../scope/world'
 
+const firstChoices = () => ({
+  keyword: '',
+  lobbyGame: 'all',
+  period: 'month',
+  titleShown: false,
+  clubId: BUILDING_CLUB,
+})
+
 /** The records and choices that all views of the tour through the client share. */
 export function createSoftwareDemo(world: TourWorld) {
   const router = shallowRef<Router | null>(null)
-  const choices = {
-    keyword: ref(''),
-    lobbyGame: ref('all'),
-    period: ref('month'),
-    titleShown: ref(false),
-    clubId: ref(BUILDING_CLUB),
-  }
+  const choices = reactive(firstChoices())
   return {
-    ...choices,
+    ...toRefs(choices),
     world,
     router,
     path: computed(() => router.value?.currentRoute.value.path ?? '/lobby'),
@@ -28,13 +30,7 @@ export function createSoftwareDemo(world: TourWorld) {
     games: demoGames(),
     event: demoEvent(),
     title: demoTitle(),
-    reset() {
-      choices.keyword.value = ''
-      choices.lobbyGame.value = 'all'
-      choices.period.value = 'month'
-      choices.titleShown.value = false
-      choices.clubId.value = BUILDING_CLUB
-    },
+    reset: () => void Object.assign(choices, firstChoices()),
   }
 }
 

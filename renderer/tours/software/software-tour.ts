@@ -1,4 +1,4 @@
-import { computed, nextTick, ref, watch } from 'vue'
+import { computed, ref, watch } from 'vue'
 import type { Router } from 'vue-router'
 import { useTourPlayback } from '../pointer/playback'
 import type { TourScope } from '../scope/world'
@@ -7,7 +7,7 @@ import { softwareTourSteps } from './steps'
 import { findSceneTargets } from './targets'
 
 /** The tour's steps, each of which starts on its own page with fresh demo state. */
-export function useSoftwareTour({ id, software, state, presentation }: TourScope, router: Router) {
+export function useSoftwareTour({ id, active, software, state, presentation }: TourScope, router: Router) {
   const targets = findSceneTargets(id)
   const playback = useTourPlayback()
   /** The section of the personal centre that the pointer shows. */
@@ -17,27 +17,21 @@ export function useSoftwareTour({ id, software, state, presentation }: TourScope
   const steps = softwareTourSteps.filter((step) => step.id !== 'events' || software.hasEvents.value)
   const index = ref(0)
   const step = computed(() => steps[index.value]!)
-  /** The step's page is there, and the coach can speak of it. */
-  const ready = ref(false)
   /** Every step draws its page anew; set together with the route, or it would be drawn twice. */
   const pageKey = ref('')
   router.afterEach(({ path }) => void (pageKey.value = `${step.value.id} ${path}`))
 
+  let opening: Promise<unknown> = Promise.resolve()
+
   watch(
     step,
-    async ({ id: name, path }, _before, onCleanup) => {
-      let isLeft = false
-      onCleanup(() => (isLeft = true))
-      ready.value = false
-      playback.cancel(false)
+    ({ id: name, path }) => {
       heading.value = ''
       state.chatOpen.value = ['social', 'people'].includes(name)
       presentation.profileCard.value = name === 'people'
       software.reset()
       // A page that can't be loaded leaves the coach, with the way on and the way out.
-      await router.replace(path).catch((error: unknown) => console.error('[tours] 页面未能打开', error))
-      await nextTick()
-      if (!isLeft) ready.value = true
+      opening = router.replace(path).catch((error: unknown) => console.error('[tours] 页面未能打开', error))
     },
     { immediate: true },
   )
@@ -47,9 +41,13 @@ export function useSoftwareTour({ id, software, state, presentation }: TourScope
     index.value = Math.max(0, Math.min(index.value + by, steps.length - 1))
   }
 
-  function play() {
+  /** Once the step's page is there. The coach doesn't wait for it: without one, presses would reach the page. */
+  async function play() {
+    const own = opening
+    await own
+    if (own !== opening || !active.value) return
     const script = scripts[step.value.id]
-    return playback.play(script ?? (async () => {}), !script)
+    await playback.play(script ?? (async () => {}), !script)
   }
 
   function highlights(): (HTMLElement | undefined)[] {
@@ -69,7 +67,6 @@ export function useSoftwareTour({ id, software, state, presentation }: TourScope
     index,
     step,
     total: steps.length - 2,
-    ready,
     pageKey,
     playback,
     go,
