@@ -15,6 +15,8 @@ const pages = [
   '/profile',
 ]
 const PAGE_SECONDS = 2
+/** The browser collects what the pages have left behind as soon as the user has been quiet for a while. */
+const COLLECT_SECONDS = 30
 /** What a page leaves to be done when it has nothing else to do is over by then. */
 const SETTLE_SECONDS = 60
 /** Whole minutes: some things happen once in each. */
@@ -92,7 +94,7 @@ async function inRoom() {
   // Only now: a system that is short of memory takes it from a window that has nothing to do.
   const empty = await openEmpty(client)
   try {
-    await sleep(PAGE_SECONDS * 1000)
+    await sleep(COLLECT_SECONDS * 1000)
     const [used, least] = (await Promise.all([client, empty].map(leaderOf))).map(memoryOf)
     const [window] = await client.desktop.windows()
     await client.desktop.closeWindow(window!.id)

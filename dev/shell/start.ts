@@ -8,7 +8,8 @@ import * as electron from './electron'
 import { isKeyModule, keyModule } from './key-module'
 import { isLocked } from './lock'
 import { mapHosts } from './net'
-import { settings } from './settings'
+import { host, settings } from './settings'
+import { refuseWindowsPrograms } from './windows-programs'
 
 const [node, , ...args] = process.argv as [string, string, ...string[]]
 const application = path.resolve(args.find((argument) => !argument.startsWith('-')) ?? '.')
@@ -68,6 +69,7 @@ if (app.commandLine.hasSwitch('user-data-dir') && !isLocked(app.getPath('userDat
 }
 resolveShell()
 guardErrors()
+if (host !== 'win32') refuseWindowsPrograms()
 if (Object.keys(settings.hosts).length > 0) mapHosts()
 serveDesktop()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())

@@ -12,6 +12,7 @@ import {
 import { accountEpoch } from './account-epoch'
 import { useAccount } from './account-store'
 import { queryCache } from './cache'
+import { outsideComponent } from './outside-component'
 import {
   accountKey,
   paramsOf,
@@ -56,23 +57,25 @@ export function useResource<T, F = T, P extends Params = Params>(
   const account = useAccount()
   let retryAt = 0
 
-  const resource = useQuery<T>({
-    retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },
-    ...options,
-    key: () => accountKey(name, toValue(params)),
-    query: async ({ signal, entry }) => {
-      retryAt = 0
-      try {
-        return await query({ signal, params: paramsOf(entry.key as AccountKey) as unknown as P })
-      } catch (error) {
-        retryAt = retryAtOf(error)
-        throw error
-      }
-    },
-    enabled: () => account.currentUser !== null && toValue(enabled),
-    placeholderData: (previous, entry) =>
-      keepsPrevious.includes(name) && entry?.key[1] === accountEpoch.value ? previous : undefined,
-  })
+  const resource = outsideComponent(() =>
+    useQuery<T>({
+      retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },
+      ...options,
+      key: () => accountKey(name, toValue(params)),
+      query: async ({ signal, entry }) => {
+        retryAt = 0
+        try {
+          return await query({ signal, params: paramsOf(entry.key as AccountKey) as unknown as P })
+        } catch (error) {
+          retryAt = retryAtOf(error)
+          throw error
+        }
+      },
+      enabled: () => account.currentUser !== null && toValue(enabled),
+      placeholderData: (previous, entry) =>
+        keepsPrevious.includes(name) && entry?.key[1] === accountEpoch.value ? previous : undefined,
+    }),
+  )
 
   const loaded = resource.data
   return {

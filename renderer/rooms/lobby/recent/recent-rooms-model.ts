@@ -31,7 +31,7 @@ export function useRecentRoomsModel() {
       (): RecentRoomsPage => ({ items: [], total: 0, page: page.value, page_size: PAGE_SIZE }),
       true,
       // The user comes here from the room that they have just left, and it must be in the list.
-      { refetchOnMount: 'always' },
+      { staleTime: 0 },
     ),
   )
   const pageCount = computed(() => Math.max(1, Math.ceil(query.data.total / PAGE_SIZE)))

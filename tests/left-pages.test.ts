@@ -1,0 +1,34 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startClient, type Client } from './client'
+
+let client: Client
+beforeAll(async () => {
+  client = await startClient()
+})
+afterAll(() => client.stop())
+
+declare global {
+  var leftPages: Record<string, WeakRef<Element>>
+}
+
+test('nothing of a page stays in memory once the user has left it', async () => {
+  const page = await client.signIn()
+  await page.evaluate(() => (globalThis.leftPages = {}))
+  for (const address of ['/clubs', '/lobby', '/growth', '/leaderboard', '/profile', '/support']) {
+    await page.evaluate((hash) => (location.hash = hash), `#${address}`)
+    await page.waitForFunction((name) => {
+      const shown = document.querySelector('.page')
+      // The page before stays until the next one is loaded.
+      if (!shown || Object.values(leftPages).some((left) => left.deref() === shown)) return false
+      leftPages[name] = new WeakRef(shown)
+      return true
+    }, address)
+  }
+  const devtools = await page.context().newCDPSession(page)
+  await expect
+    .poll(async () => {
+      await devtools.send('HeapProfiler.collectGarbage')
+      return page.evaluate(() => Object.keys(leftPages).filter((name) => leftPages[name]!.deref()))
+    })
+    .toEqual(['/support'])
+})
