@@ -5,7 +5,12 @@ import { defineConfig } from 'vitest/config'
 const electron = path.join(import.meta.dirname, 'dev/shell/electron.ts')
 
 // Limits only end what hangs: a busy machine takes seconds for what a test loads on demand.
-const patience = { testTimeout: 20_000, expect: { poll: { timeout: 10_000 } } }
+const patience = {
+  testTimeout: 20_000,
+  hookTimeout: 20_000,
+  expect: { poll: { timeout: 10_000 } },
+  setupFiles: path.join(import.meta.dirname, 'scripts/patient-tests.ts'),
+}
 
 export default defineConfig({
   test: {
@@ -27,6 +32,7 @@ export default defineConfig({
       },
       {
         test: {
+          ...patience,
           name: 'client',
           environment: 'node',
           include: ['tests/**/*.test.ts'],

@@ -14,8 +14,11 @@ export async function startGallery(name: string) {
   })
   await server.listen()
   const browser = await chromium.launch({ executablePath: findBrowser() ?? undefined })
+  const page = await browser.newPage({ viewport: { width: 1000, height: 800 }, reducedMotion: 'reduce' })
+  // The server compiles the page while it loads for the first time: a busy machine needs more than half a minute.
+  page.setDefaultNavigationTimeout(120_000)
   return {
-    page: await browser.newPage({ viewport: { width: 1000, height: 800 }, reducedMotion: 'reduce' }),
+    page,
     address: `${server.resolvedUrls!.local[0]}kit.html`,
     async stop() {
       await browser.close()

@@ -21,7 +21,7 @@ beforeAll(async () => {
   await page.clock.install()
   await page.goto(gallery.address)
   await page.waitForSelector('.gallery')
-}, 60_000)
+}, 120_000)
 
 afterEach(() => page.clock.resume())
 

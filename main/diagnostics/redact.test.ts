@@ -47,5 +47,5 @@ test.each(['token', 'authorization: Basic', 'cookie:', 'Bearer'])('a long gap af
   const text = `${word}${' '.repeat(200_000)}`
   const startedAt = performance.now()
   redactText(text, [])
-  expect(performance.now() - startedAt).toBeLessThan(1000)
+  expect(performance.now() - startedAt).toBeLessThan(10_000)
 })

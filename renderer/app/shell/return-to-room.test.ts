@@ -15,6 +15,7 @@ const room = effectScope().run(useReturnToRoom)!
 const online = { phase: 'online', roomId: '3', virtualIp: '10.0.0.2' } as const
 
 test('shown while the user is in a room and looks at something else', () => {
+  activeRoom.value = null
   expect(room.value).toBeNull()
   activeRoom.value = { id: 3, title: '开荒' }
   expect(room.value).not.toBeNull()

@@ -38,7 +38,8 @@ async function open(total: number) {
     const length = Math.min(50, before_seq - first)
     return { items: Array.from({ length }, (_, place) => message(first + place)), last_seq: total }
   })
-  return showPanel()
+  // What stands in the rows is left out: nothing here reads it, and hundreds are slow to draw.
+  return showPanel({ global: { stubs: { MessageRow: true } } })
 }
 
 async function scroll(top: number) {

@@ -105,11 +105,14 @@ test('only the host manages voices, one action at a time', async () => {
 })
 
 test("a policy switch sends both values, and shows the server's before the room is loaded again", async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   await enter()
   setPolicy.mockResolvedValue({ mute_all: true, allow_unmute: false })
-  getRoom.mockReturnValueOnce(new Promise(() => {}))
+  const room = delayAnswer(getRoom)
   void social.togglePolicy('allow_unmute')
   await flushPromises()
   expect(setPolicy.mock.calls).toEqual([[7, { mute_all: false, allow_unmute: false }]])
   expect(social.detail).toMatchObject({ voice_mute_all: true, voice_allow_unmute: false })
+  await room.arrive()
+  expect(social.busy).toBe(false)
 })

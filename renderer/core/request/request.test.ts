@@ -47,6 +47,7 @@ beforeEach(async () => {
     app: { setOnlineSession: async () => 1000, diagnosticEvent: () => {} },
   } as unknown as typeof window.vostrala
   signOutLocally()
+  await loadSavedAccounts()
   await setToken('A')
   server.mockReset().mockImplementation(async () => json({ ok: true }))
   harvest.mockReset()
