@@ -1,24 +1,13 @@
 import { findTeachingElements } from '../../teaching'
+import { controlOf, optionOf } from '../controls'
 
 export type RoomTargets = ReturnType<typeof findRoomTargets>
 
 /** The elements of one scene by the names that its views give them; each call looks anew. */
 export function findRoomTargets(scopeId: string) {
   const all = (...names: string[]) => findTeachingElements(names, scopeId)
-
-  function button(name: string): HTMLElement | null {
-    const element = all(name).at(-1)
-    return element?.matches('button') ? element : (element?.querySelector('button') ?? null)
-  }
-
-  /** An option of the list that the button has opened. */
-  function option(name: string, text: string): HTMLElement | undefined {
-    const list = document.getElementById(button(name)?.getAttribute('aria-controls') ?? '')
-    return [...(list?.querySelectorAll<HTMLElement>('[role="option"]') ?? [])].find(
-      ({ textContent }) => textContent.trim() === text,
-    )
-  }
-
+  const button = (name: string) => controlOf(all(name).at(-1))
+  const option = (name: string, text: string) => optionOf(button(name), text)
   return { all, button, option }
 }
 

@@ -1,3 +1,5 @@
+import { controlOf, optionOf } from '../controls'
+
 export type SceneTargets = ReturnType<typeof findSceneTargets>
 
 /** What is shown within one scene: its window, its social layer, and the menus and dialogs that these have opened. */
@@ -9,20 +11,10 @@ export function findSceneTargets(scopeId: string) {
         element.checkVisibility({ visibilityProperty: true }),
     )
   const first = (selector: string): HTMLElement | undefined => all(selector)[0]
-
-  function button(selector: string): HTMLElement | null | undefined {
-    const element = first(selector)
-    return element?.matches('button, a') ? element : element?.querySelector<HTMLElement>('button, a')
-  }
-
+  const button = (selector: string) => controlOf(first(selector))
+  const option = (selector: string, text: string) => optionOf(button(selector), text)
   const withText = (selector: string, text: string) =>
     all(selector).find(({ textContent }) => textContent.trim() === text)
-
-  /** An option of the list that the button has opened. */
-  function option(selector: string, text: string): HTMLElement | undefined {
-    const list = button(selector)?.getAttribute('aria-controls')
-    return list ? withText(`[id="${list}"] [role="option"]`, text) : undefined
-  }
 
   const opened = (): HTMLElement[] =>
     all('button[aria-controls]')

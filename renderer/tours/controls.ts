@@ -1,0 +1,11 @@
+/** What is pressed there: the element itself, or the first control in it. */
+export const controlOf = (element: HTMLElement | undefined): HTMLElement | null | undefined =>
+  element?.matches('button, a') ? element : element?.querySelector<HTMLElement>('button, a')
+
+/** An option of the list that the button has opened. */
+export function optionOf(button: HTMLElement | null | undefined, text: string): HTMLElement | undefined {
+  const list = document.getElementById(button?.getAttribute('aria-controls') ?? '')
+  return [...(list?.querySelectorAll<HTMLElement>('[role="option"]') ?? [])].find(
+    ({ textContent }) => textContent.trim() === text,
+  )
+}
