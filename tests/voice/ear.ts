@@ -32,6 +32,10 @@ function installProbes() {
       const analyser = new AnalyserNode(this.context, { fftSize: 32_768 })
       installed.analysers.push(analyser)
       connect.call(this, analyser)
+      // Without any input it would repeat for ever what it heard last, when a speaker's own is taken away.
+      const silence = new ConstantSourceNode(this.context, { offset: 0 })
+      connect.call(silence, analyser)
+      silence.start()
     }
     return connect.apply(this, to)
   } as typeof AudioNode.prototype.connect
