@@ -36,6 +36,8 @@ export default defineConfig({
           name: 'client',
           environment: 'node',
           include: ['tests/**/*.test.ts'],
+          globalSetup: path.join(import.meta.dirname, 'scripts/build-first.ts'),
+          runner: path.join(import.meta.dirname, 'scripts/failed-tests.ts'),
           testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: { poll: { timeout: 20_000 } },

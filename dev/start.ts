@@ -1,9 +1,8 @@
 // `npm start`: the client with its local surroundings. `npm run dev` is the same with hot reload.
-import { readdirSync, statSync } from 'node:fs'
 import path from 'node:path'
 import { parseArgs } from 'node:util'
 import { createServer } from 'vite'
-import { buildAll, watchShellSide } from '../scripts/build'
+import { buildChanges, watchShellSide } from '../scripts/build'
 import { root } from '../scripts/root'
 import { startHelper } from './helper'
 import { platformHosts, startPlatform, type Platform } from './platform'
@@ -12,10 +11,13 @@ import { devCertificate } from './shell/certificate'
 import { hasDisplay, launch, type LaunchOptions, type Shell } from './shell/launch'
 import { takeLock } from './shell/lock'
 
+const INSPECT_PORT = 9229
+
 const usage = `npm start -- [options] [link] [-- switches for the client]
   --shell=real|stand-in    the desktop shell's binary, or Node.js with Chromium; the binary where there is one
   --headless               no windows on the screen
   --platform=win32|darwin  the client takes this machine for one of that system (stand-in only)
+  --inspect                a debugger can attach to the main process, at 127.0.0.1:${INSPECT_PORT}
   --debug-port=<port>      where other programs can look into the pages
   --user-data-dir=<folder> where the client keeps its data; a folder in .dev when left out`
 
@@ -26,6 +28,7 @@ const { values: options, positionals } = parseArgs({
     shell: { type: 'string' },
     platform: { type: 'string' },
     headless: { type: 'boolean', default: !hasDisplay() },
+    inspect: { type: 'boolean', default: false },
     'debug-port': { type: 'string', default: '0' },
     'user-data-dir': { type: 'string' },
     help: { type: 'boolean', default: false },
@@ -36,20 +39,6 @@ const { values: options, positionals } = parseArgs({
 const userData = path.resolve(
   options['user-data-dir'] ?? path.join(root, '.dev', options.watch ? 'user-data-dev' : 'user-data'),
 )
-
-/** When something below was last written, added or removed. */
-function lastChange(place: string): number {
-  const facts = statSync(place, { throwIfNoEntry: false })
-  if (!facts) return 0
-  const below = facts.isDirectory() ? readdirSync(place).filter((name) => name !== 'node_modules') : []
-  return Math.max(facts.mtimeMs, ...below.map((name) => lastChange(path.join(place, name))))
-}
-
-function isBuilt() {
-  const sources = ['main', 'bridge', 'renderer', 'packages', 'vite.config.ts', 'package-lock.json']
-  const built = statSync(path.join(root, 'out/renderer/index.html'), { throwIfNoEntry: false })?.mtimeMs ?? 0
-  return sources.every((name) => lastChange(path.join(root, name)) < built)
-}
 
 function findBinary() {
   if (options.shell === 'stand-in' || options.headless || options.platform) return null
@@ -88,10 +77,7 @@ async function main() {
   const binary = findBinary()
   if (options.shell === 'real' && !binary)
     throw new Error('The desktop shell is not there, or has no display to show on')
-  if (!options.watch && !isBuilt()) {
-    console.log('[start] Building')
-    await buildAll()
-  }
+  if (!options.watch) await buildChanges()
 
   const platform = await startPlatform({
     tls: await devCertificate(platformHosts),
@@ -116,6 +102,7 @@ async function main() {
     headless: options.headless,
     platform: options.platform as NodeJS.Platform | undefined,
     debugPort: Number(options['debug-port']),
+    inspectPort: options.inspect ? INSPECT_PORT : undefined,
     isWatched: false,
     output: 'inherit',
   }

@@ -1,10 +1,13 @@
 import { spawnSync } from 'node:child_process'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { debugIdPlugin } from '@vostrala/obs/debug-id-plugin'
 import { rolldown, watch, type InputOptions, type OutputOptions } from 'rolldown'
 import { build as buildPages } from 'vite'
+import { isLocked, takeLock } from '../dev/shell/lock'
 import type { BuildInfo } from '../main/runtime/build-info'
+import { forgetBuild, isBuilt, noteBuild, readSources } from './build-stamp'
 import { root } from './root'
 
 interface Bundle {
@@ -57,39 +60,85 @@ function bundles(folder = target): Bundle[] {
   return [mainBundle(folder), ...bridgeNames.map((name) => bridgeBundle(name, folder))]
 }
 
+/** Several test runs may want a build at the same time: one process builds, the others wait. */
+async function alone(work: () => Promise<void>) {
+  const folder = path.join(root, '.dev/build')
+  const claim = () => takeLock(folder, { args: [], directory: root, data: null }, () => {})
+  let release = claim()
+  while (!release) {
+    await setTimeout(50)
+    if (!isLocked(folder)) release = claim()
+  }
+  await work().finally(release)
+}
+
 /** Builds beside and moves in at the end: who starts the client meanwhile finds a whole build, the old or the new one. */
-export async function buildAll() {
-  const fresh = path.join(root, `.dev/build-${process.pid}`)
-  const old = path.join(fresh, 'old')
+async function build() {
+  const built = readSources()
+  const fresh = path.join(root, '.dev/fresh-build')
+  // A build that failed may have left something.
+  await rm(fresh, { recursive: true, force: true })
+  await buildInto(fresh)
+  await moveIn(fresh)
+  noteBuild(built)
+  await rm(fresh, { recursive: true, force: true })
+}
+
+async function buildInto(folder: string) {
+  // It moves up by one folder, and debuggers look for the sources from where it lies then.
+  const sourcemapPathTransform = (source: string) => source.replace(/^\.\.\//, '')
   await Promise.all([
-    ...bundles(fresh).map(async ({ input, output }) => {
+    ...bundles(folder).map(async ({ input, output }) => {
       const bundle = await rolldown(input)
-      await bundle.write(output)
+      await bundle.write({ ...output, sourcemapPathTransform })
       await bundle.close()
     }),
     buildPages({
       configFile: path.join(root, 'vite.config.ts'),
       logLevel: 'warn',
-      build: { outDir: path.join(fresh, 'renderer') },
+      build: {
+        outDir: path.join(folder, 'renderer'),
+        rolldownOptions: { output: { sourcemapPathTransform } },
+      },
     }),
   ])
+}
+
+async function moveIn(fresh: string) {
+  const old = path.join(fresh, 'old')
   await mkdir(old)
   await mkdir(target, { recursive: true })
+  forgetBuild()
   for (const part of ['main', 'bridge', 'renderer']) {
     await rename(path.join(target, part), path.join(old, part)).catch(() => {})
     await rename(path.join(fresh, part), path.join(target, part))
   }
-  await rm(fresh, { recursive: true, force: true })
+}
+
+export const buildAll = () => alone(build)
+
+/** Leaves a build of the present sources as it is, also one that another process has just made. */
+export async function buildChanges() {
+  if (isBuilt()) return
+  await alone(async () => {
+    if (isBuilt()) return
+    console.log('[build] The sources have changed: building')
+    await build()
+  })
 }
 
 /** Rebuilds the main process and the bridge scripts on every change; the pages come from the development server. */
 export function watchShellSide(onBuilt: () => void) {
   const watcher = watch(bundles().map(({ input, output }) => ({ ...input, output })))
   watcher.on('event', (event) => {
+    // From here on the main process in out/ may be newer than its pages.
+    if (event.code === 'START') forgetBuild()
     if (event.code === 'END') onBuilt()
     if (event.code === 'ERROR') console.error(event.error)
   })
   return watcher
 }
 
-if (process.argv[1] && path.resolve(process.argv[1]) === path.join(root, 'scripts/build.ts')) await buildAll()
+if (process.argv[1] && path.resolve(process.argv[1]) === path.join(root, 'scripts/build.ts')) {
+  await (process.argv.includes('--changes') ? buildChanges() : buildAll())
+}

@@ -56,7 +56,8 @@ export async function startClient({
       installedResources: options.installedResources,
       microphone: options.microphone,
       home: folder,
-      headless: true,
+      // To look on: the windows show where there is a display.
+      headless: process.env.VOSTRALA_SHOW ? undefined : true,
       hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
       localStorage: withTours ? {} : toursSeen(platform),
     })

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
+import { url as inspectorAddress } from 'node:inspector'
 import path from 'node:path'
 import type { AboutPanelOptionsOptions, App as ElectronApp } from 'electron'
 import { baseWindows } from './base-window'
@@ -49,6 +50,11 @@ type Supported = Pick<
 /** What the launcher is told: it starts the application again when this process has ended. */
 export interface Relaunch {
   relaunch: string[]
+}
+
+/** The last that the launcher is told by a client which can be debugged: it ends this process. */
+export interface Farewell {
+  exitCode: number
 }
 
 function readPackage(folder: string) {
@@ -177,7 +183,10 @@ class App extends EventEmitter implements Supported {
       .finally(() => {
         this.releaseLock?.()
         // A unit test that quits the application wants to go on.
-        if (settings.build) process.exit(code)
+        if (!settings.build) return
+        // An attached debugger would hold a process that ends by itself, and with it each restart by hot reload.
+        if (inspectorAddress() && process.connected) process.send!({ exitCode: code } satisfies Farewell)
+        else process.exit(code)
       })
   }
 

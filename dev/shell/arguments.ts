@@ -15,6 +15,7 @@ interface Start {
   args?: string[]
   userData?: string
   debugPort?: number
+  inspectPort?: number
   hosts?: Record<string, number>
   spki?: string
 }
@@ -23,7 +24,16 @@ interface Start {
  * The command line of the real shell and of its stand-in, so that the client finds the same `process.argv` in both.
  * Our switches come first: on Windows the shell refuses to start when one follows a link.
  */
-export const shellArguments = ({ application, args = [], userData, debugPort, hosts = {}, spki }: Start) => [
+export const shellArguments = ({
+  application,
+  args = [],
+  userData,
+  debugPort,
+  inspectPort,
+  hosts = {},
+  spki,
+}: Start) => [
+  ...(inspectPort === undefined ? [] : [`--inspect=${inspectPort}`]),
   ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
   ...(userData ? [`--user-data-dir=${userData}`] : []),
   ...hostSwitches(hosts, spki),

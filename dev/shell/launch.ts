@@ -3,7 +3,7 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { findBrowser } from '../../scripts/browser.mjs'
 import { root } from '../../scripts/root'
-import type { Relaunch } from './app'
+import type { Farewell, Relaunch } from './app'
 import { shellArguments } from './arguments'
 import type { BrowserStart } from './browser'
 import { shellBuild } from './bundle'
@@ -36,6 +36,8 @@ export interface LaunchOptions {
   headless?: boolean
   /** Any free port when left out. */
   debugPort?: number
+  /** Where a debugger attaches to the main process; it can't when left out. */
+  inspectPort?: number
   /** Dialogs wait for an answer through `desktop`. Otherwise they are cancelled, and what happens is printed. */
   isWatched?: boolean
   /** Where the client's output goes: kept for `output()`, or to this console. */
@@ -67,6 +69,9 @@ export interface Shell {
 
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY)
+
+/** What runs at present, for whoever looks into a test that failed. */
+export const running = new Set<Shell>()
 
 /**
  * Starts an application in the stand-in shell: a process of its own, which ends with this one. A command line, where
@@ -111,8 +116,13 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
   const calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   let browser: number | null = null
   let relaunch: string[] | null = null
-  child.on('message', (message: DesktopReply | BrowserStart | Relaunch) => {
+  let farewell: number | null = null
+  child.on('message', (message: DesktopReply | BrowserStart | Relaunch | Farewell) => {
     if ('relaunch' in message) return void (relaunch = message.relaunch)
+    if ('exitCode' in message) {
+      farewell = message.exitCode
+      return void child.kill('SIGKILL')
+    }
     if ('browser' in message) return void (browser = message.browser)
     const { id, result, error } = message
     const call = calls.get(id)
@@ -122,7 +132,7 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
   })
   const exited = new Promise<number | null>((resolve, reject) => {
     child.once('error', reject)
-    child.once('exit', resolve)
+    child.once('exit', (code) => resolve(code ?? farewell))
   })
   const ended = Promise.all([exited, ...printed]).then(([code]) => {
     for (const call of calls.values())
@@ -155,7 +165,7 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
     },
   })
 
-  return {
+  const shell: Shell = {
     desktop,
     evaluate: (run, ...arg) => desktop.evaluate(String(run), arg[0]) as never,
     process: child,
@@ -174,6 +184,9 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
       await (await successor)?.kill()
     },
   }
+  running.add(shell)
+  exited.finally(() => running.delete(shell)).catch(() => {})
+  return shell
 }
 
 /** The browser ends by itself when its client is gone, but only after a moment, and it writes until then. */

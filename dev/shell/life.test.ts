@@ -1,8 +1,10 @@
+import { once } from 'node:events'
 import { mkdtempSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
 import { launch, type LaunchOptions, type Shell } from './launch'
 
 // A browser takes its time on a busy machine.
@@ -82,6 +84,19 @@ test('an application that asks for it is started again once it has ended, and ge
   ).toEqual(['--again', true])
   await first.kill()
   expect(await second.successor).toBeNull()
+})
+
+test('a debugger attaches to the main process, and keeps nobody from quitting', async () => {
+  const shell = await start({ inspectPort: 0 })
+  const address = () => /ws:\S+/.exec(shell.output())?.[0]
+  await vi.waitFor(() => expect(address()).toBeDefined())
+  const socket = new WebSocket(address()!)
+  onTestFinished(() => socket.terminate())
+  await once(socket, 'open')
+  socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: 'process.type' } }))
+  const [reply] = await once(socket, 'message')
+  expect(JSON.parse(String(reply))).toMatchObject({ result: { result: { value: 'browser' } } })
+  expect(await shell.quit()).toBe(0)
 })
 
 test('a restart with the same folder finds local storage and opens what the keychain sealed', async () => {

@@ -1,5 +1,4 @@
 import {
-  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -41,8 +40,20 @@ function isAlive(holder: string) {
 
 const lockFile = (folder: string) => path.join(folder, 'SingletonLock')
 
-export const isLocked = (folder: string) =>
-  existsSync(lockFile(folder)) && isAlive(readFileSync(lockFile(folder), 'utf8'))
+/** Null when the lock is free, as it may have become this very moment. */
+function readHolder(lock: string) {
+  try {
+    return readFileSync(lock, 'utf8')
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    return null
+  }
+}
+
+export function isLocked(folder: string) {
+  const holder = readHolder(lockFile(folder))
+  return holder !== null && isAlive(holder)
+}
 
 /**
  * One running client for each user-data folder. A later start leaves a file with its arguments and is refused;
@@ -60,7 +71,9 @@ export function takeLock(folder: string, mine: SecondStart, onSecondStart: (star
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     }
-    if (isAlive(readFileSync(lock, 'utf8'))) {
+    const holder = readHolder(lock)
+    if (holder === null) continue
+    if (isAlive(holder)) {
       const letter = path.join(inbox, `${process.pid}.json`)
       writeFileSync(`${letter}.new`, JSON.stringify(mine))
       renameSync(`${letter}.new`, letter)

@@ -1,5 +1,6 @@
 // What Node.js runs in place of the shell's binary: `start.mjs [switches] <application folder> [arguments]`.
 import { readFileSync } from 'node:fs'
+import { open as openInspector } from 'node:inspector'
 import nodeModule, { createRequire, register } from 'node:module'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -62,6 +63,8 @@ async function run() {
 }
 
 becomeShell()
+const inspectPort = electron.app.commandLine.getSwitchValue('inspect')
+if (inspectPort) openInspector(Number(inspectPort))
 // The browser takes as long to start as this process. Where its folder is known and free, they start side by side.
 const { app } = electron
 if (app.commandLine.hasSwitch('user-data-dir') && !isLocked(app.getPath('userData'))) {
