@@ -6,6 +6,13 @@ import { defineConfig, type Plugin } from 'vite'
 
 const pages = path.join(import.meta.dirname, 'renderer')
 
+/**
+ * The first script imports the `index.ts` of these folders, and takes from it only what it uses: without this rule,
+ * everything else that they export would come along, although only lazy views need it. So no module here, and no
+ * component, may do anything by being imported; the rule would drop it.
+ */
+const unusedIsLeftOut = /\.vue$|\/renderer\/(ui|people|voice|membership|rooms\/gate)\//
+
 /** The main window waits for the platform's first answer: the connection is made while its script still loads. */
 const preconnect: Plugin = {
   name: 'vostrala:preconnect',
@@ -30,8 +37,7 @@ export default defineConfig({
     chunkSizeWarningLimit: 700,
     modulePreload: { polyfill: false },
     rolldownOptions: {
-      // Else a component that a front door exports lands in the first script, although only a lazy view uses it.
-      treeshake: { moduleSideEffects: [{ test: /\.vue$/, sideEffects: false }] },
+      treeshake: { moduleSideEffects: [{ test: unusedIsLeftOut, sideEffects: false }] },
       input: {
         main: path.join(pages, 'index.html'),
         'notification-card': path.join(pages, 'notification-card.html'),

@@ -1,19 +1,43 @@
-import { onScopeDispose, readonly, ref } from 'vue'
+import { computed, onScopeDispose, shallowRef } from 'vue'
 import { bridge } from '../core/bridge'
 
 const SHOWN_MS = 2000
 
-/** Copies a text and says so for a moment. A failed write is the caller's to tell. */
-export function useCopied() {
-  const copied = ref(false)
+/**
+ * Copies a text and says so for a moment. Where several things can be copied, `mark` says which one was: it holds what
+ * the caller gave with the text, such as a row's id. A failed write is the caller's to tell.
+ */
+export function useCopied<Mark = never>() {
+  const last = shallowRef<{ mark: Mark | null } | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
-  onScopeDispose(() => clearTimeout(timer))
+  let copies = 0
 
-  async function copy(text: string) {
-    await bridge().app.copyText(text)
-    copied.value = true
+  /** For when the screen turns to something else: a copy still under way is not marked either. */
+  function forget() {
+    copies += 1
     clearTimeout(timer)
-    timer = setTimeout(() => (copied.value = false), SHOWN_MS)
+    last.value = null
   }
-  return { copied: readonly(copied), copy }
+  onScopeDispose(forget)
+
+  async function copy(text: string, mark: Mark | null = null) {
+    const own = ++copies
+    try {
+      await bridge().app.copyText(text)
+    } catch (failure) {
+      if (own === copies) forget()
+      throw failure
+    }
+    if (own !== copies) return
+    last.value = { mark }
+    clearTimeout(timer)
+    timer = setTimeout(forget, SHOWN_MS)
+  }
+
+  return {
+    copied: computed(() => last.value !== null),
+    mark: computed(() => last.value?.mark ?? null),
+    copy,
+    forget,
+  }
 }

@@ -94,6 +94,7 @@ test('已复制 stays for two seconds after the last copy', async () => {
 test('a note that was refused stays for another try', async () => {
   const { server, sent } = await open(card(), 2, { 'POST /friends/requests': refusal('太频繁了') })
   await click('加好友')
+  expect(document.activeElement).toBe(page.get('input').element)
   await page.get('input').setValue(' 一起玩 ')
   await click('发送')
   expect(texts('[role="alert"]')).toEqual(['太频繁了'])

@@ -1,34 +1,22 @@
-import type { PlayerCard } from '@vostrala/api/records/social'
-import { computed, onScopeDispose, ref, watch, watchEffect } from 'vue'
+import { computed, onScopeDispose, ref, watch, watchEffect, type ShallowUnwrapRef } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { accountEpoch, cachedRef, featureFlags, useAccount, useResource } from '../../core/data'
+import { accountEpoch, featureFlags, useAccount } from '../../core/data'
 import { inTime } from '../../core/request'
-import { addFriend, points } from '../../people'
-import { failureText } from '../../ui'
+import { cachedRef, useResource } from '../../core/resources'
+import { points } from '../../people'
+import { failureText, useCopied } from '../../ui'
 import { openStewardConversation } from '../store'
 
 /** A card that arrives sooner never shows its skeleton. */
 const SKELETON_AFTER_MS = 220
-const COPIED_MS = 2000
 
 const hours = (minutes: number) => (minutes < 60 ? `${minutes} 分钟` : `${Math.floor(minutes / 60)} 小时`)
 
 function useCard(userId: () => number) {
   const showRatings = computed(() => featureFlags.reputation)
-  const card = useResource(
-    'player-card',
-    () => [userId()],
-    ({ params: [id] }) => api.getPlayer(id),
-    () => null,
-  )
-  const ratings = useResource(
-    'player-card',
-    () => [userId(), 'ratings'],
-    ({ params: [id] }) => api.getPlayerRatings(id),
-    () => null,
-    showRatings,
-  )
+  const card = useResource('player-card', () => [userId()])
+  const ratings = useResource('player-card/ratings', () => [userId()], { enabled: showRatings })
   const profile = card.data
   const reputation = computed(() => {
     if (ratings.data.value) return ratings.data.value.summary
@@ -52,10 +40,12 @@ function useCard(userId: () => number) {
     rated: computed(() => (reputation.value?.total ?? 0) > 0),
     ratings: computed(() => ratings.data.value?.items ?? []),
     wornMedals: computed(() => [
-      ...new Map(profile.value?.medal_displays?.map((medal) => [medal.medal_id, medal])).values(),
+      ...new Map(profile.value?.medal_displays.map((medal) => [medal.medal_id, medal])).values(),
     ]),
   }
 }
+
+export type PlayerDialogModel = ShallowUnwrapRef<ReturnType<typeof usePlayerDialogModel>>
 
 export function usePlayerDialogModel(props: { readonly userId: number }) {
   const account = useAccount()
@@ -64,12 +54,11 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
 
   const actionError = ref('')
   const busy = ref(false)
-  const passportCopied = ref(false)
+  const { copied: passportCopied, copy, forget: forgetCopied } = useCopied()
   const composing = ref(false)
   const friendSent = ref(false)
   const friendMessage = ref('')
   const confirmBlock = ref(false)
-  let copiedTimer: ReturnType<typeof setTimeout> | undefined
   let mounted = true
 
   const isMe = computed(() => !!profile.value && profile.value.player.id === account.currentUser?.id)
@@ -81,14 +70,12 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
   watch(
     () => props.userId,
     () => {
-      passportCopied.value = composing.value = friendSent.value = confirmBlock.value = false
+      forgetCopied()
+      composing.value = friendSent.value = confirmBlock.value = false
       actionError.value = friendMessage.value = ''
     },
   )
-  onScopeDispose(() => {
-    mounted = false
-    clearTimeout(copiedTimer)
-  })
+  onScopeDispose(() => (mounted = false))
 
   async function alone<T>(action: () => Promise<T>): Promise<T> {
     busy.value = true
@@ -104,21 +91,15 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     const passportId = profile.value?.player.passport_id
     if (!passportId) return
     actionError.value = ''
-    try {
-      await bridge().app.copyText(String(passportId))
-    } catch {
-      actionError.value = '复制失败，请重试'
-      return
-    }
-    clearTimeout(copiedTimer)
-    passportCopied.value = true
-    if (mounted) copiedTimer = setTimeout(() => (passportCopied.value = false), COPIED_MS)
+    await copy(String(passportId)).catch(() => (actionError.value = '复制失败，请重试'))
   }
 
   async function sendFriendRequest() {
     if (busy.value) return
     try {
-      await alone(() => addFriend(props.userId, { message: friendMessage.value.trim(), source: 'room' }))
+      await alone(() =>
+        api.sendFriendRequest(props.userId, { message: friendMessage.value.trim(), source: 'room' }),
+      )
       friendSent.value = true
       composing.value = false
     } catch (failure) {
@@ -129,7 +110,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
   async function setBlocked(blocked: boolean) {
     const { userId } = props
     await alone(() => inTime<unknown>(blocked ? api.blockUser({ userId }) : api.unblockUser(userId)))
-    const cached = cachedRef<PlayerCard | null>('player-card', () => null, [userId])
+    const cached = cachedRef('player-card', [userId])
     if (cached.value) cached.value = { ...cached.value, blocked }
   }
 

@@ -1,5 +1,5 @@
 /** A filter's chips, each with the value that the server is asked for. */
-type Chips = readonly { value: string; label: string }[]
+export type Chips = readonly { value: string; label: string }[]
 
 const chips = (labels: Record<string, string>): Chips =>
   Object.entries(labels).map(([value, label]) => ({ value, label }))

@@ -1,0 +1,38 @@
+import { defineSchema } from './schema'
+
+export const lobbyView = defineSchema({
+  fields: {
+    activeRoom: null,
+    creating: false,
+    error: null,
+    filtered: null,
+    filterTags: null,
+    game: null,
+    games: null,
+    hideLocked: null,
+    hidePassword: null,
+    keyword: null,
+    loading: null,
+    matchError: '',
+    matches: [],
+    matching: false,
+    matchLoading: false,
+    page: null,
+    pageCount: null,
+    refreshingRooms: false,
+    router: null,
+    sort: null,
+    stats: null,
+    tagOptions: null,
+  },
+  actions: [
+    'features',
+    'gameName',
+    'goPage',
+    'openCreateRoom',
+    'openMatch',
+    'points',
+    'refreshRooms',
+    'toggleFilterTag',
+  ],
+})
