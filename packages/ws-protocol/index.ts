@@ -13,12 +13,6 @@ export type ClientMessageType =
   | `act.${string}`
   | `rt.${string}`
 
-/** A frame from the server; its fields stand flat beside the type, and each is read where it is used. */
-export interface ServerFrame {
-  type: string
-  [field: string]: unknown
-}
-
 /** The server's reply to the client frame of the same id. */
 export interface SocketResponse {
   type: 'resp'
@@ -36,18 +30,92 @@ export const CloseCode = {
   tryAgainLater: 1013,
 } as const
 
-/** Everything that the server sends on its own. */
-export type PushType =
-  | `ctl.${'ready' | 'desync' | 'pong' | 'subs.reload'}`
-  | `push.${'message' | 'message.revoked' | 'mention' | 'typing' | 'steward.typing'}`
-  | `push.conv.${'read' | 'settings' | 'left'}`
-  | `push.${'repair.inspect_request' | 'steward.presence'}`
-  | `push.${'presence' | 'friend.request' | 'friend.accepted'}`
-  | `push.${'profile' | 'club.updated' | 'resources' | 'membership' | 'catalog'}`
-  | `push.room.${'members' | 'state' | 'netq' | 'teams'}`
-  | `push.${'lobby' | 'gathering.host' | 'net.rotated' | 'net.revoked'}`
-  | `push.${'voice.permission' | 'voice.microphone' | 'voice_state' | 'voice.channels'}`
-  | `push.${'qr.scanned' | 'event.reminder' | 'medal.awarded'}`
-  | `push.ticket.${'message' | 'status' | 'edit' | 'updated'}`
-  | `push.support.${'note' | 'note.edit' | 'note.delete' | 'queue'}`
-  | `push.audit.${'message' | 'rejected' | 'recheck'}`
+type OfConversation = 'conversation_id' | 'service_member_user_id'
+type Person = 'user_id' | 'nickname' | 'avatar_url'
+
+/** Everything that the server sends on its own, and the fields that stand flat beside the type. */
+interface PushFields {
+  'ctl.ready': 'subs'
+  'ctl.desync': never
+  'ctl.pong': never
+  'ctl.subs.reload': 'subs'
+
+  'push.message': OfConversation | 'message' | 'people'
+  'push.message.revoked': OfConversation | 'message_id'
+  'push.mention': OfConversation | 'seq' | 'preview' | 'from_user_id' | 'from_nickname'
+  'push.typing': OfConversation | 'user_id'
+  'push.steward.typing': OfConversation | 'active' | 'tool_step'
+  'push.conv.read': OfConversation | 'last_read_seq'
+  'push.conv.settings': OfConversation | 'muted' | 'pinned' | 'ai_paused_until' | 'service_pending'
+  'push.conv.left': OfConversation
+  'push.repair.inspect_request': 'conversation_id'
+  'push.steward.presence': 'user_id' | 'service_member_user_id' | 'presence'
+  'push.presence': Person | 'presence'
+  'push.friend.request': Person | 'request_id'
+  'push.friend.accepted': Person
+
+  'push.profile': 'user_id'
+  'push.club.updated': 'club_id'
+  'push.resources': 'domains' | 'club_online_counts'
+  'push.membership': never
+  'push.catalog': never
+
+  'push.room.members': 'room_id' | 'members' | 'player_count' | 'teams_push_id'
+  /** Of the room's fields only those that have changed. */
+  'push.room.state':
+    | 'room_id'
+    | 'title'
+    | 'status'
+    | 'closed_reason'
+    | 'host_user_id'
+    | 'locked'
+    | 'notice'
+    | 'tags'
+    | 'min_points'
+    | 'max_points'
+    | 'mode'
+    | 'cloud_host'
+    | 'force_relay'
+    | 'voice_mute_all'
+    | 'voice_allow_unmute'
+    | 'current_match'
+    | 'stream_url'
+    | 'stream_links'
+  'push.room.netq': 'room_id' | 'quality'
+  'push.room.teams': 'room_id' | 'revision' | 'teams' | 'memberships' | 'change' | 'teams_push_id'
+  'push.lobby': 'game' | 'club_id'
+  'push.gathering.host': 'room_id'
+  'push.net.rotated': never
+  'push.net.revoked': 'room_id'
+  'push.voice.permission': 'room_id' | 'can_publish'
+  'push.voice.microphone': 'room_id' | 'user_id' | 'revision' | 'claim_id' | 'request_id'
+  'push.voice_state': 'room_id' | 'user_id' | 'mic' | 'deaf' | 'channel_id' | 'channel_revision' | 'left'
+  'push.voice.channels': never
+
+  'push.qr.scanned': 'ticket_id'
+  'push.event.reminder': 'event_id' | 'slug' | 'title' | 'starts_at' | 'kind'
+  'push.medal.awarded': 'medals'
+  'push.ticket.message': 'ticket_id'
+  'push.ticket.status': 'ticket_id'
+  'push.ticket.edit': 'ticket_id'
+  'push.ticket.updated': 'ticket_id'
+
+  // For other clients of the platform.
+  'push.support.note': never
+  'push.support.note.edit': never
+  'push.support.note.delete': never
+  'push.support.queue': never
+  'push.audit.message': never
+  'push.audit.rejected': never
+  'push.audit.recheck': never
+}
+
+export type PushType = keyof PushFields
+
+/** One push, or any of several. What a field holds is unknown until its receiver has checked it. */
+export type Push<Type extends PushType = PushType> = {
+  [T in Type]: { type: T } & { [Field in PushFields[T]]?: unknown }
+}[Type]
+
+/** Whatever comes over the connection; the id is that of the client frame which it answers. */
+export type ServerFrame = (Push | SocketResponse) & { id?: unknown }

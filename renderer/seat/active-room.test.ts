@@ -1,10 +1,14 @@
+import type { Push } from '@vostrala/ws-protocol'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
-import { cachedRef, fetchResource, installDataLayer, resetAccountData, useAccount } from '../core/data'
+import { installDataLayer, resetAccountData, useAccount } from '../core/data'
+import { cachedRef, fetchResource } from '../core/resources'
 import { applyActiveRoomPush, clearActiveRoom, onActiveRoomRevoked, refreshActiveRoom } from './active-room'
 
 const refreshMe = vi.hoisted(() => vi.fn(async () => {}))
-vi.mock('../core/session', () => ({ refreshMe }))
+vi.mock('../core/session', async (original) => ({ ...(await original<object>()), refreshMe }))
+const getRoom = vi.hoisted(() => vi.fn())
+vi.mock('../core/api/rooms', async (original) => ({ ...(await original<object>()), getRoom }))
 
 installDataLayer(createApp({}))
 
@@ -17,7 +21,7 @@ beforeEach(() => {
   useAccount().currentActiveRoom = seat
 })
 
-test.each([
+test.each<[string, Push<'push.net.revoked' | 'push.room.state'>, object | null, number[][]]>([
   ['a revoked seat', { type: 'push.net.revoked', room_id: 7 }, null, [[7]]],
   ['a closed room', { type: 'push.room.state', room_id: 7, status: 'closed' }, null, [[7]]],
   ['a new title', { type: 'push.room.state', room_id: 7, title: '新名' }, { id: 7, title: '新名' }, []],
@@ -56,10 +60,10 @@ test.each([
     },
   ],
 ])('the cached room shows no seat after %s told that it is gone', async (_case, lose) => {
-  let room: object = { notice: '' }
-  for (const id of [7, 8]) await fetchResource('room-detail', async () => room, false, [id])
-  const cached = (id: number) => cachedRef('room-detail', () => null, [id]).value
-  room = {}
+  getRoom.mockResolvedValue({ notice: '' })
+  for (const id of [7, 8]) await fetchResource('room-detail', [id])
+  const cached = (id: number) => cachedRef('room-detail', [id]).value
+  getRoom.mockResolvedValue({})
   await lose()
   await expect.poll(() => cached(7)).toEqual({})
   expect(cached(8)).toEqual({ notice: '' })

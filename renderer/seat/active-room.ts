@@ -1,5 +1,5 @@
 import type { ActiveRoom } from '@vostrala/api/records/session'
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { computed } from 'vue'
 import { accountEpoch, refreshRoomDetail, useAccount } from '../core/data'
 import { refreshMe } from '../core/session'
@@ -34,16 +34,16 @@ export function onActiveRoomRevoked(callback: (roomId: number) => void): () => v
   }
 }
 
-export function applyActiveRoomPush({ type, room_id, status, title }: ServerFrame): void {
-  const roomId = Number(room_id)
+export function applyActiveRoomPush(push: Push<'push.net.revoked' | 'push.room.state'>): void {
+  const roomId = Number(push.room_id)
   // The cached room still shows the user seated, and its page would ask for a lease instead of joining.
-  if (type === 'push.net.revoked') void refreshRoomDetail(roomId)
+  if (push.type === 'push.net.revoked') void refreshRoomDetail(roomId)
   if (activeRoom.value?.id !== roomId) return
-  if (type === 'push.net.revoked' || (type === 'push.room.state' && status === 'closed')) {
+  if (push.type === 'push.net.revoked' || push.status === 'closed') {
     clearActiveRoom()
     revoked?.(roomId)
-  } else if (type === 'push.room.state' && typeof title === 'string') {
-    setActiveRoom({ id: roomId, title })
+  } else if (typeof push.title === 'string') {
+    setActiveRoom({ id: roomId, title: push.title })
   }
 }
 

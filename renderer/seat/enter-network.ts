@@ -2,7 +2,7 @@ import type { RoomNetLease } from '@vostrala/api/records/net'
 import { effectScope, watch } from 'vue'
 import type { OverlayState } from '../../bridge'
 import { bridge } from '../core/bridge'
-import { nextTargetGeneration } from './generations'
+import { nextTarget } from './generations'
 import { joinCancelled } from './join-attempt'
 import { scheduleLeaseRenewal } from './lease-renewal'
 import { isRoomConnected, mirror, publicOverlayState } from './overlay-state'
@@ -10,32 +10,32 @@ import { buildOverlayTarget, effectiveForceRelay, roomNetChoice } from './overla
 
 const READY_LIMIT_MS = 120_000
 
-async function sendTarget(roomId: number, lease: RoomNetLease, retry: boolean, generation: AbortSignal) {
+async function sendTarget(roomId: number, lease: RoomNetLease, retry: boolean, current: AbortSignal) {
   roomNetChoice.value = { roomId: String(roomId), forceRelay: effectiveForceRelay(roomId) }
   const target = buildOverlayTarget(roomId, lease)
   const { overlay } = bridge()
   const state = await (retry ? overlay.want(target, true) : overlay.want(target))
-  if (generation.aborted) throw joinCancelled()
+  if (current.aborted) throw joinCancelled()
   mirror().state = state
   scheduleLeaseRenewal(roomId, lease)
 }
 
 /** Asks for the room's network and keeps its lease renewed. `retry` restarts one that the main process gave up on. */
 export const enter = (roomId: number, lease: RoomNetLease, retry = false): Promise<void> =>
-  sendTarget(roomId, lease, retry, nextTargetGeneration())
+  sendTarget(roomId, lease, retry, nextTarget())
 
 /** Enters, and waits until the network is up, has failed, takes too long or is no longer wanted. */
 export async function enterReady(roomId: number, lease: RoomNetLease, signal?: AbortSignal): Promise<void> {
   signal?.throwIfAborted()
   const before = mirror().state
   const retry = before.roomId === String(roomId) && before.errorClass === 'status_recovery_exhausted'
-  const generation = nextTargetGeneration()
+  const current = nextTarget()
   const stops: (() => void)[] = []
 
   const outcome = new Promise<void>((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error('进入房间超时，请稍后再试')), READY_LIMIT_MS)
     const cancel = () => reject(joinCancelled())
-    for (const source of [generation, signal]) {
+    for (const source of [current, signal]) {
       source?.addEventListener('abort', cancel)
       stops.push(() => source?.removeEventListener('abort', cancel))
     }
@@ -55,7 +55,7 @@ export async function enterReady(roomId: number, lease: RoomNetLease, signal?: A
       () => scope.stop(),
     )
 
-    sendTarget(roomId, lease, retry, generation).then(() => {
+    sendTarget(roomId, lease, retry, current).then(() => {
       answered = true
       judge(publicOverlayState.value)
     }, reject)

@@ -1,32 +1,14 @@
-import { onAccountReset } from '../core/data'
+import { useLatest } from '../core/data'
 
-// Which of the page's calls for the room's network still count. A generation is a signal, aborted by the next one.
+// Which of the page's calls for the room's network still count. They belong to the room, whatever views come and go.
 
-let target = new AbortController()
-let renewal = new AbortController()
-let renewalTimer: ReturnType<typeof setTimeout> | undefined
+const targets = useLatest()
 
-export const renewalGeneration = (): AbortSignal => renewal.signal
-
-/** Also a renewal in flight drops its result. */
-export function cancelLeaseRenewal(): void {
-  clearTimeout(renewalTimer)
-  renewal.abort()
-  renewal = new AbortController()
-}
-
-/** Sets the one renewal timer, within the current generation. */
-export function armRenewalTimer(renew: () => void, delayMs: number): void {
-  clearTimeout(renewalTimer)
-  renewalTimer = setTimeout(renew, delayMs)
-}
+/** Each run keeps the lease of the network valid until the next one begins. */
+export const renewals = useLatest()
 
 /** Every `enter` and `leave` starts with this: it ends the replies, waits and renewals of the one before. */
-export function nextTargetGeneration(): AbortSignal {
-  cancelLeaseRenewal()
-  target.abort()
-  target = new AbortController()
-  return target.signal
+export function nextTarget(): AbortSignal {
+  renewals.end()
+  return targets.begin()
 }
-
-onAccountReset(nextTargetGeneration)

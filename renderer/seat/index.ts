@@ -59,3 +59,4 @@ export {
   savePointsRange,
   type PointsForm,
 } from './points-range'
+export { applyRoomPush, patchRoomDetail } from './room-detail'

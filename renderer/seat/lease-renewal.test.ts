@@ -5,7 +5,7 @@ import * as seat from '.'
 import { holdNext, leaseFor, pass, switchAccount, track, useTestNetwork } from './network.fixture'
 
 const refreshMe = vi.hoisted(() => vi.fn(async () => {}))
-vi.mock('../core/session', () => ({ refreshMe }))
+vi.mock('../core/session', async (original) => ({ ...(await original<object>()), refreshMe }))
 
 const net = useTestNetwork()
 const leases = () => net.server.lease.mock.calls

@@ -1,8 +1,10 @@
 import { ApiError } from '@vostrala/api/error'
 import type { RoomNetLease } from '@vostrala/api/records/net'
 import { bridge } from '../core/bridge'
+import { sleepUntil } from '../core/data'
+import { inTime } from '../core/request'
 import { isRoomGoneError, refreshActiveRoom } from './active-room'
-import { armRenewalTimer, cancelLeaseRenewal, renewalGeneration } from './generations'
+import { renewals } from './generations'
 import { cancelledJoinRoomId } from './join-attempt'
 import { leaveInBackground } from './leave-network'
 import { mirror, publicOverlayState } from './overlay-state'
@@ -18,27 +20,31 @@ const isLeaseGoneError = (error: unknown): boolean =>
 
 /** Renews when two thirds of the lease's time are over. */
 export function scheduleLeaseRenewal(roomId: number, lease: RoomNetLease): void {
-  cancelLeaseRenewal()
+  const run = renewals.begin()
   const left = Date.parse(lease.expires_at) - Date.now()
   if (!Number.isFinite(left)) return
   const delay = Math.max(SOONEST_MS, Math.floor((left * 2) / 3))
-  armRenewalTimer(() => void renewRoomLease(roomId), Math.min(delay, LATEST_MS))
+  void renewAfter(Math.min(delay, LATEST_MS), roomId, run)
+}
+
+async function renewAfter(delayMs: number, roomId: number, run: AbortSignal): Promise<void> {
+  await sleepUntil(Date.now() + delayMs, run)
+  if (!run.aborted) await renewRoomLease(roomId, run)
 }
 
 /** Takes a new lease and hands it to the network. Never fails: it tries again until the lease is known to be gone. */
-async function renewRoomLease(roomId: number): Promise<void> {
+async function renewRoomLease(roomId: number, run: AbortSignal): Promise<void> {
   if (cancelledJoinRoomId.value === roomId) return
-  const generation = renewalGeneration()
   try {
     const lease = await requestRoomLease(roomId)
-    if (generation.aborted) return
-    const state = await bridge().overlay.want(buildOverlayTarget(roomId, lease))
-    if (generation.aborted) return
+    if (run.aborted) return
+    const state = await inTime(bridge().overlay.want(buildOverlayTarget(roomId, lease)))
+    if (run.aborted) return
     mirror().state = state
     scheduleLeaseRenewal(roomId, lease)
   } catch (error) {
-    if (generation.aborted) return
-    if (!isLeaseGoneError(error)) return armRenewalTimer(() => void renewRoomLease(roomId), RETRY_MS)
+    if (run.aborted) return
+    if (!isLeaseGoneError(error)) return void renewAfter(RETRY_MS, roomId, run)
     await leaveInBackground(roomId)
     await refreshActiveRoom(roomId)
   }
@@ -51,10 +57,7 @@ export function networkRoomId(): number | null {
 }
 
 /** Renews at once, in place of the renewal that waits or runs. */
-export function restartRenewal(roomId: number): Promise<void> {
-  cancelLeaseRenewal()
-  return renewRoomLease(roomId)
-}
+export const restartRenewal = (roomId: number): Promise<void> => renewRoomLease(roomId, renewals.begin())
 
 /** For when the lease may be out of date: the server rotated the network, or the machine slept. */
 export function renewRoomLeaseNow(): void {

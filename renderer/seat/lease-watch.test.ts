@@ -1,9 +1,13 @@
 import { ApiError } from '@vostrala/api/error'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { cachedRef, fetchResource, useAccount } from '../core/data'
+import { useAccount } from '../core/data'
+import { cachedRef, fetchResource } from '../core/resources'
 import { clearActiveRoom, setActiveRoom } from './active-room'
 import { startLeaseWatch } from './lease-watch'
 import { holdNext, leaseFor, pass, stateOf, switchAccount, useTestNetwork } from './network.fixture'
+
+const getRoom = vi.hoisted(() => vi.fn())
+vi.mock('../core/api/rooms', async (original) => ({ ...(await original<object>()), getRoom }))
 
 const net = useTestNetwork()
 const leases = () => net.server.lease.mock.calls
@@ -45,12 +49,11 @@ test('a network that was left before its state came is not brought back', async 
 })
 
 async function sitDown() {
-  const getRoom = vi.fn(async (): Promise<object> => ({})).mockResolvedValueOnce({ notice: '' })
-  await fetchResource('room-detail', getRoom, false, [7])
+  getRoom.mockReset().mockResolvedValue({}).mockResolvedValueOnce({ notice: '' })
+  await fetchResource('room-detail', [7])
   setActiveRoom({ id: 7, title: '七号' })
   await start()
   await net.enter(7, leaseFor())
-  return getRoom
 }
 
 test('a seat that a routine /me finds gone leaves neither the network nor a seated room behind', async () => {
@@ -59,7 +62,7 @@ test('a seat that a routine /me finds gone leaves neither the network nor a seat
   useAccount().currentActiveRoom = null
   await pass()
   expect(net.state.value.phase).toBe('off')
-  expect(cachedRef('room-detail', () => null, [7]).value).toEqual({})
+  expect(cachedRef('room-detail', [7]).value).toEqual({})
 })
 
 test.each([
@@ -67,7 +70,7 @@ test.each([
   ["the user's own leave", () => clearActiveRoom(7)],
   ['another account', () => switchAccount(2)],
 ])('%s is no lost seat', async (_case, act) => {
-  const getRoom = await sitDown()
+  await sitDown()
   act()
   await pass()
   expect([leases().length, getRoom.mock.calls.length]).toEqual([0, 1])

@@ -1,15 +1,15 @@
 import { watch } from 'vue'
 import { bridge } from '../core/bridge'
 import { accountEpoch, refreshRoomDetail, useAccount } from '../core/data'
-import { renewalGeneration } from './generations'
+import { renewals } from './generations'
 import { networkRoomId, restartRenewal } from './lease-renewal'
 import { roomNetChoice } from './overlay-target'
 
 /** The network outlives a page that crashed or was reloaded; its renewal timer does not. */
 async function takeOverNetwork(): Promise<void> {
-  const generation = renewalGeneration()
+  const run = renewals.begin()
   const { phase, roomId, forcedRelay } = await bridge().overlay.state()
-  if (generation.aborted || phase === 'off' || !roomId) return
+  if (run.aborted || phase === 'off' || !roomId) return
   // A lease with another relay setting would restart the network in mid-game.
   roomNetChoice.value = { roomId, forceRelay: forcedRelay }
   await restartRenewal(Number(roomId))

@@ -1,9 +1,13 @@
 import { bridge } from '../core/bridge'
 import { captureException } from '../core/errors'
-import { nextTargetGeneration } from './generations'
+import { inTime } from '../core/request'
+import { nextTarget } from './currents'
 import { cancelJoinAttempt } from './join-attempt'
 import { mirror } from './overlay-state'
 import { roomNetChoice } from './overlay-target'
+
+/** The main process gives a core 45 s to stop, and tries twice. An exit waits for it, and must end if it hangs. */
+const STOP_LIMIT_MS = 120_000
 
 /**
  * stopped: the network is down. nothing-to-stop: the network is another room's, so an exit from this one can go on.
@@ -11,18 +15,21 @@ import { roomNetChoice } from './overlay-target'
  */
 type LeaveOutcome = 'stopped' | 'nothing-to-stop' | 'superseded'
 
-let leaving: { generation: AbortSignal; outcome: Promise<LeaveOutcome> } | null = null
+let leaving: { current: AbortSignal; outcome: Promise<LeaveOutcome> } | null = null
 
-async function stopNetwork(roomId: number | undefined, generation: AbortSignal): Promise<LeaveOutcome> {
+async function stopNetwork(roomId: number | undefined, current: AbortSignal): Promise<LeaveOutcome> {
   const { overlay } = bridge()
   try {
-    const state = await (roomId === undefined ? overlay.leave() : overlay.leave(String(roomId)))
-    if (generation.aborted) return 'superseded'
+    const state = await inTime(
+      roomId === undefined ? overlay.leave() : overlay.leave(String(roomId)),
+      STOP_LIMIT_MS,
+    )
+    if (current.aborted) return 'superseded'
     if (!state) return 'nothing-to-stop'
     mirror().state = state
     return 'stopped'
   } catch (error) {
-    if (generation.aborted) return 'superseded'
+    if (current.aborted) return 'superseded'
     throw error
   }
 }
@@ -32,15 +39,15 @@ export async function leave(roomId?: number): Promise<LeaveOutcome> {
   // The choice knows the room from the moment it is entered, the mirror only once the main process has answered.
   const networkRoom = roomNetChoice.value?.roomId ?? mirror().state.roomId
   if (roomId !== undefined && networkRoom && networkRoom !== String(roomId)) return 'nothing-to-stop'
-  if (leaving && !leaving.generation.aborted) return leaving.outcome
+  if (leaving && !leaving.current.aborted) return leaving.outcome
 
-  const generation = nextTargetGeneration()
+  const current = nextTarget()
   void cancelJoinAttempt(roomId)
   roomNetChoice.value = null
-  const outcome = stopNetwork(roomId, generation).finally(() => {
-    if (leaving?.generation === generation) leaving = null
+  const outcome = stopNetwork(roomId, current).finally(() => {
+    if (leaving?.current === current) leaving = null
   })
-  leaving = { generation, outcome }
+  leaving = { current, outcome }
   return outcome
 }
 

@@ -23,7 +23,10 @@ export function setRoomQualitySample(sample: RoomQualitySample | null): void {
   latestRoomQualitySample = sample
 }
 
-/** Tells the server how this client's network for its room is doing. Without one, that the seat is held all the same. */
+/**
+ * Tells the server how this client's network for its room is doing. While the network is down an empty `virtual_ip`
+ * goes out: it says that the user still holds the seat.
+ */
 export async function sendRoomNetSample(): Promise<void> {
   const room = useActiveRoom().activeRoom.value
   if (!room) return

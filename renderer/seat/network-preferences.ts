@@ -2,7 +2,7 @@ import { ref, watch, type Ref } from 'vue'
 import type { TransportProto } from '../../bridge'
 import { runPreferenceMigrations } from '../core/preference-migrations'
 
-// These values are read while the page's modules load, before its entry runs the migrations.
+// Also here: the settings below are read while this module loads, before app/main.ts runs the migrations.
 runPreferenceMigrations()
 
 function read(key: string): string | null {

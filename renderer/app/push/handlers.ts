@@ -1,6 +1,6 @@
 import { isId } from '@vostrala/api/id'
-import type { PushType, ServerFrame } from '@vostrala/ws-protocol'
-import { applyRoomPush, applyServicePresence, forwardChatPush, resyncChat } from '../../chat'
+import type { Push, PushType } from '@vostrala/ws-protocol'
+import { applyServicePresence, forwardChatPush, resyncChat } from '../../chat'
 import { bridge } from '../../core/bridge'
 import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../../core/data'
 import { forwardTicketPush } from '../../diagnostics'
@@ -9,6 +9,7 @@ import { handleFriendPush } from '../../people'
 import {
   acceptPushedQuality,
   applyActiveRoomPush,
+  applyRoomPush,
   currentJoinAttempt,
   exitingRoom,
   renewRoomLeaseNow,
@@ -32,15 +33,13 @@ import {
 } from './invalidation-queue'
 import { parseMedalAwards, queueTitleAwards, showEventReminder } from './notices'
 
-type Handler = (frame: ServerFrame) => void
-
 const to =
-  (...receivers: Handler[]): Handler =>
-  (frame) =>
-    receivers.forEach((receiver) => deliver(receiver, frame))
+  <P extends Push>(...receivers: ((push: P) => void)[]) =>
+  (push: P) =>
+    receivers.forEach((receiver) => deliver(receiver, push))
 
 /** For pushes that concern other clients of the platform. */
-const ignore: Handler = () => {}
+const ignore = () => {}
 
 /** The online counts by club, or nothing when any of them is not plausible. */
 function readOnlineCounts(value: unknown): Map<number, number> | undefined {
@@ -50,7 +49,7 @@ function readOnlineCounts(value: unknown): Map<number, number> | undefined {
   return valid && counts.length > 0 ? new Map(counts) : undefined
 }
 
-function resourcesChanged({ domains, club_online_counts }: ServerFrame): void {
+function resourcesChanged({ domains, club_online_counts }: Push<'push.resources'>): void {
   if (!Array.isArray(domains)) return
   const names = domains.filter((name) => typeof name === 'string')
   const counts = readOnlineCounts(club_online_counts)
@@ -59,20 +58,21 @@ function resourcesChanged({ domains, club_online_counts }: ServerFrame): void {
   queueNames(counts ? names.filter((name) => name !== 'clubs' && name !== 'club-detail') : names)
 }
 
-function repairRequested({ conversation_id: conversationId }: ServerFrame): void {
+function repairRequested({ conversation_id: conversationId }: Push<'push.repair.inspect_request'>): void {
   if (isId(conversationId))
     bridge()
       .stewardRepair.start({}, false, conversationId)
       .catch(() => {})
 }
 
-function stewardPresence({ user_id: userId, service_member_user_id: memberId, presence }: ServerFrame): void {
+function stewardPresence(push: Push<'push.steward.presence'>): void {
+  const { user_id: userId, service_member_user_id: memberId, presence } = push
   if (isId(userId) && userId === memberId && (presence === 'online' || presence === 'offline'))
     deliver(applyServicePresence, userId, presence === 'online')
 }
 
 /** The user hosts a gathering whose room has just opened: show it, unless they are busy with another one. */
-function gatheringOpened({ room_id: roomId }: ServerFrame): void {
+function gatheringOpened({ room_id: roomId }: Push<'push.gathering.host'>): void {
   const active = useAccount().currentActiveRoom
   if (!isId(roomId) || (active && active.id !== roomId)) return
   if (currentJoinAttempt.value || exitingRoom.value) return
@@ -82,7 +82,7 @@ function gatheringOpened({ room_id: roomId }: ServerFrame): void {
 }
 
 /** What each push does. Several receivers of one push run in the order given here. */
-export const pushHandlers: Record<PushType, Handler> = {
+export const pushHandlers: { [Type in PushType]: (push: Push<Type>) => void } = {
   'push.message': to(forwardChatPush),
   'push.message.revoked': to(forwardChatPush),
   'push.mention': to(forwardChatPush),
@@ -119,13 +119,15 @@ export const pushHandlers: Record<PushType, Handler> = {
       'announcements',
     ),
 
-  'push.room.members': (frame) => {
-    to(applyRoomTeams, applyRoomPush)(frame)
-    queueRoomInvalidation(frame.room_id)
+  'push.room.members': (push) => {
+    deliver(applyRoomTeams, push)
+    deliver(applyRoomPush, push)
+    queueRoomInvalidation(push.room_id)
   },
-  'push.room.state': (frame) => {
-    to(applyRoomPush, applyActiveRoomPush)(frame)
-    queueRoomInvalidation(frame.room_id, 'growth', 'exp-ledger', 'leaderboard')
+  'push.room.state': (push) => {
+    deliver(applyRoomPush, push)
+    deliver(applyActiveRoomPush, push)
+    queueRoomInvalidation(push.room_id, 'growth', 'exp-ledger', 'leaderboard')
   },
   'push.room.netq': acceptPushedQuality,
   'push.room.teams': to(applyRoomTeams),
@@ -140,8 +142,8 @@ export const pushHandlers: Record<PushType, Handler> = {
 
   'push.qr.scanned': to(notePhoneLoginTicket),
   'push.event.reminder': showEventReminder,
-  'push.medal.awarded': (frame) => {
-    queueTitleAwards(parseMedalAwards(frame))
+  'push.medal.awarded': (push) => {
+    queueTitleAwards(parseMedalAwards(push))
     queueInvalidation('growth', 'medals', 'player-card', 'exp-ledger', 'leaderboard')
   },
   'push.catalog': () => {

@@ -20,7 +20,8 @@ function refreshStale(): void {
 /** Starts before the socket connects, so that its first frame is heard; returns what stops it. */
 export function startPushRouting(): () => void {
   const unsubscribe = onSocketMessage((frame) => {
-    if (Object.hasOwn(pushHandlers, frame.type)) pushHandlers[frame.type as PushType](frame)
+    // The compiler doesn't see that the type chooses the handler for this very push.
+    if (Object.hasOwn(pushHandlers, frame.type)) pushHandlers[frame.type as PushType](frame as never)
   })
   const tick = setInterval(refreshStale, TICK_MS)
   return () => {

@@ -1,5 +1,5 @@
 import { isId } from '@vostrala/api/id'
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { refreshAllInviteRooms, resyncChat } from '../../chat'
 import { bridge } from '../../core/bridge'
 import {
@@ -48,7 +48,7 @@ export function queueRoomInvalidation(roomId: unknown, ...names: ChangeDomain[])
   queueNames(names)
 }
 
-export function queueLobbyUpdate({ game, club_id: club }: ServerFrame): void {
+export function queueLobbyUpdate({ game, club_id: club }: Push<'push.lobby'>): void {
   const clubId = club === null || isId(club) ? club : undefined
   queue.lobby.push({ game: typeof game === 'string' && game ? game : undefined, clubId })
   armFlush()

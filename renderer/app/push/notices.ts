@@ -1,4 +1,4 @@
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { readonly, ref, shallowRef, watch } from 'vue'
 import { onAccountReset } from '../../core/data'
 import { useTransientNotice } from '../../ui'
@@ -15,13 +15,13 @@ const reminder = ref<EventReminderNotice | null>(null)
 /** The match about to begin for which the user is registered. */
 export const eventReminder = readonly(reminder)
 
-export function showEventReminder(frame: ServerFrame): void {
+export function showEventReminder(push: Push<'push.event.reminder'>): void {
   reminder.value = {
-    eventID: Number(frame.event_id ?? 0),
-    slug: String(frame.slug ?? ''),
-    title: String(frame.title ?? '你报名的比赛'),
-    startsAt: String(frame.starts_at ?? ''),
-    kind: String(frame.kind ?? 'hour'),
+    eventID: Number(push.event_id ?? 0),
+    slug: String(push.slug ?? ''),
+    title: String(push.title ?? '你报名的比赛'),
+    startsAt: String(push.starts_at ?? ''),
+    kind: String(push.kind ?? 'hour'),
   }
 }
 
@@ -43,9 +43,8 @@ interface MedalAward {
 }
 const rarities = ['common', 'rare', 'epic', 'legendary']
 
-/** The titles that a `push.medal.awarded` brings. */
-export function parseMedalAwards({ type, medals }: ServerFrame): MedalAward[] {
-  if (type !== 'push.medal.awarded' || !Array.isArray(medals)) return []
+export function parseMedalAwards({ medals }: Push<'push.medal.awarded'>): MedalAward[] {
+  if (!Array.isArray(medals)) return []
   const text = (value: unknown) => (typeof value === 'string' ? value : '')
   return medals
     .filter((medal) => text(medal?.name))

@@ -33,22 +33,20 @@ const { received, noting, exitingRoom } = vi.hoisted(() => {
     (...args: unknown[]) => {
       received.push([name, ...args.map((arg) => (arg as ServerFrame)?.type ?? String(arg))].join(' '))
     }
-  const noting = (names: string) => Object.fromEntries(names.split(' ').map((name) => [name, note(name)]))
+  /** A feature's front door: whatever is taken from it notes its calls, except what is given here. */
+  const noting = (given: Record<string, unknown> = {}) =>
+    new Proxy(given, {
+      has: () => true,
+      // With a `then` it would be taken for a promise.
+      get: (_, name) => given[String(name)] ?? (name === 'then' ? undefined : note(String(name))),
+    })
   return { received, noting, exitingRoom: { value: false } }
 })
-vi.mock('../../chat', () =>
-  noting('forwardChatPush applyServicePresence resyncChat refreshAllInviteRooms applyRoomPush'),
-)
-vi.mock('../../voice', () =>
-  noting('applyRoomTeams refreshRoomTeams applyVoicePermission applyVoiceMicrophone applyVoiceState'),
-)
-vi.mock('../../people', () => noting('handleFriendPush'))
-vi.mock('../../login', () => noting('notePhoneLoginTicket'))
-vi.mock('../../seat', () => ({
-  ...noting('acceptPushedQuality applyActiveRoomPush renewRoomLeaseNow'),
-  currentJoinAttempt: { value: null },
-  exitingRoom,
-}))
+vi.mock('../../chat', () => noting())
+vi.mock('../../voice', () => noting())
+vi.mock('../../people', () => noting())
+vi.mock('../../login', () => noting())
+vi.mock('../../seat', () => noting({ currentJoinAttempt: { value: null }, exitingRoom }))
 vi.mock('../router', () => ({
   appRouter: {
     currentRoute: { value: { name: 'lobby', params: {} } },

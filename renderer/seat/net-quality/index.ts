@@ -1,10 +1,10 @@
 import type { NetQualityRow, NetQualityRows } from '@vostrala/api/records/net'
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { shallowRef, watch } from 'vue'
 import type { OverlayState } from '../../../bridge'
 import { getRoomNetQuality, reportRoomNetQuality } from '../../core/api/room-network'
 import { bridge } from '../../core/bridge'
-import { useAccount } from '../../core/data'
+import { useAccount, useLatest } from '../../core/data'
 import { qualityReport } from './report'
 
 const UPLOAD_MS = 5000
@@ -12,29 +12,30 @@ const UPLOAD_MS = 5000
 /** The members' links as the server judged them last, and whose room they are. */
 const known = shallowRef<{ roomId: number; rows: NetQualityRow[] } | null>(null)
 let anchorIp: string | null = null
-/** Raised whenever the room changes; an answer of an earlier one is dropped. */
-let generation = 0
+/** Begins whenever the room changes; an answer of an earlier one is dropped. */
+const stays = useLatest()
+let stay = stays.begin()
 
 const activeRoomId = () => useAccount().currentActiveRoom?.id
 
 function reset(): void {
-  generation += 1
+  stay = stays.begin()
   known.value = null
   anchorIp = null
 }
 
-function acceptRows(roomId: number, answer: unknown, asked = generation): void {
+function acceptRows(roomId: number, answer: unknown, asked = stay): void {
   const rows = (answer as Partial<NetQualityRows> | null | undefined)?.rows
-  if (asked === generation && activeRoomId() === roomId && Array.isArray(rows)) known.value = { roomId, rows }
+  if (!asked.aborted && activeRoomId() === roomId && Array.isArray(rows)) known.value = { roomId, rows }
 }
 
-/** `push.room.netq`: the rows after another member's report. */
-export function acceptPushedQuality({ room_id: roomId, quality }: ServerFrame): void {
+/** The rows after another member's report. */
+export function acceptPushedQuality({ room_id: roomId, quality }: Push<'push.room.netq'>): void {
   if (Number.isSafeInteger(roomId)) acceptRows(roomId as number, quality)
 }
 
 async function acceptReply(roomId: number, reply: Promise<unknown>): Promise<void> {
-  const asked = generation
+  const asked = stay
   try {
     acceptRows(roomId, await reply, asked)
   } catch {
