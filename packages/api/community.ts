@@ -2,7 +2,7 @@ import { endpoints, type ApiAdapter } from './endpoints'
 import type * as Clubs from './records/clubs'
 import type * as Events from './records/events'
 import type * as Growth from './records/growth'
-import type { Items, Page } from './records/page'
+import type { Items, Page, Sent } from './records/page'
 import type * as Rooms from './records/rooms'
 import type * as Social from './records/social'
 import type { Announcement } from './records/support'
@@ -13,8 +13,8 @@ type MatchQuery = { game?: string; tags?: string; club_id?: number | null }
 export function createCommunityApi(send: ApiAdapter) {
   const { get, post, put, patch, del } = endpoints(send)
   return {
-    listClubs: get<[query?: Paging & { keyword?: string }], Page<Clubs.ClubReply>>('/clubs'),
-    getClub: get<[id: number], { club: Clubs.ClubReply }>('/clubs/{id}'),
+    listClubs: get<[query?: Paging & { keyword?: string }], Sent<Page<Sent<Clubs.Club>>>>('/clubs'),
+    getClub: get<[id: number], { club: Sent<Clubs.Club> }>('/clubs/{id}'),
     listMyClubApplications: get<[], Items<Clubs.ClubApplication>>('/club-applications'),
     createClubApplication: post<[body: Clubs.ClubApplicationRequest], Clubs.ClubApplication>(
       '/club-applications',
@@ -26,7 +26,10 @@ export function createCommunityApi(send: ApiAdapter) {
     getEvent: get<[slug: string], Events.Event>('/events/{slug}'),
     eventBracket: get<[slug: string], Partial<Events.EventBracket>>('/events/{slug}/bracket'),
     myRegistrations: get<[], Events.RegistrationsReply>('/my/registrations'),
-    submitMatchResult: post<[id: number, body: Events.MatchResultRequest], unknown>('/matches/{id}/results'),
+    submitMatchResult: post<[id: number, body: Events.MatchResultRequest], unknown>(
+      '/matches/{id}/results',
+      'slow',
+    ),
     listMyMatchResults: get<[id: number], Items<Events.MatchResultEntry>>('/events/{id}/my-results'),
     myAttendance: get<[], unknown>('/me/attendance'),
     registerEvent: post<[id: number, body: Events.EventRegistrationRequest], unknown>(
@@ -44,7 +47,7 @@ export function createCommunityApi(send: ApiAdapter) {
       '/announcements',
     ),
     readAnnouncement: post<[id: number], unknown>('/announcements/{id}/read'),
-    myGrowth: get<[], Growth.Growth>('/me/growth'),
+    myGrowth: get<[], Sent<Growth.Growth>>('/me/growth'),
     myExpLedger: get<[query?: Paging & { game?: string }], Items<Growth.ExpLedgerEntry>>('/me/exp-ledger'),
     myMedals: get<[], unknown>('/me/medals'),
     setMedalDisplay: put<
@@ -52,8 +55,8 @@ export function createCommunityApi(send: ApiAdapter) {
       Items<Growth.MedalDisplay>
     >('/me/medal-displays/{game}'),
     listMedals: get<[query?: object], Items<Growth.Medal>>('/medals'),
-    leaderboard: get<[query?: Growth.LeaderboardQuery], Growth.LeaderboardPage>('/leaderboard'),
-    getPlayer: get<[id: number], Social.PlayerCard>('/players/{id}'),
+    leaderboard: get<[query?: Growth.LeaderboardQuery], Sent<Growth.LeaderboardPage>>('/leaderboard'),
+    getPlayer: get<[id: number], Sent<Social.PlayerCard>>('/players/{id}'),
     listPeople: get<[query?: { ids?: string }], unknown>('/users'),
     playerRatings: get<
       [id: number, query?: Paging],
@@ -79,7 +82,7 @@ export function createCommunityApi(send: ApiAdapter) {
     updateSocialPreferences: patch<[body: Partial<Social.SocialPreferences>], Social.SocialPreferences>(
       '/social/preferences',
     ),
-    matchRooms: get<[query?: MatchQuery], Items<Rooms.QuickMatchRoom>>('/rooms/match'),
+    matchRooms: get<[query?: MatchQuery], Items<Sent<Rooms.QuickMatchRoom>>>('/rooms/match'),
     pendingRatings: get<[query?: { auto_prompt?: boolean }], Items<Rooms.PendingRating>>(
       '/rooms/pending-ratings',
     ),

@@ -1,4 +1,5 @@
 import { endpoints, type ApiAdapter } from './endpoints'
+import type { Items, Sent } from './records/page'
 import type { GameTag } from './records/rooms'
 import type { HelpArticle, HelpSearchResult, SupportCategory } from './records/support'
 
@@ -29,10 +30,10 @@ export function createContentApi(send: ApiAdapter) {
     listPackStickers: get<[id: number], unknown>('/admin/sticker-packs/{id}/stickers'),
     savePackSticker: post<[id: number, body: Json], unknown>('/admin/sticker-packs/{id}/stickers'),
     deletePackSticker: del<[id: number, idx: number]>('/admin/sticker-packs/{id}/stickers/{idx}', 'no-reply'),
-    getGameTags: get<[query?: { game?: string }], { items?: GameTag[]; max_per_room?: number }>('/game-tags'),
+    getGameTags: get<[query?: { game?: string }], Items<GameTag> & { max_per_room?: number }>('/game-tags'),
     listGameTags: get<[query?: Json], unknown>('/admin/game-tags'),
     setGameTags: put<[game: string, body: Json], unknown>('/admin/game-tags/{game}'),
-    getPublicHelpIndex: get<[query?: { q?: string }], HelpSearchResult>('/public/support/articles'),
+    getPublicHelpIndex: get<[query?: { q?: string }], Sent<HelpSearchResult>>('/public/support/articles'),
     getPublicHelpArticle: get<[slug: string], HelpArticle>('/public/support/articles/{slug}'),
     rateHelpArticle: post<[slug: string, body: Json], unknown>('/public/support/articles/{slug}/rate'),
     listHelpArticles: get<[query?: Json], unknown>('/admin/support/articles'),
@@ -45,7 +46,7 @@ export function createContentApi(send: ApiAdapter) {
     updateHelpTag: patch<[id: number, body: Json], unknown>('/admin/support/help-tags/{id}'),
     deleteHelpTag: del<[id: number]>('/admin/support/help-tags/{id}', 'no-reply'),
     getPublicHelpCategories: get<[], unknown>('/public/support/categories'),
-    getHelpCategories: get<[], { items: SupportCategory[] }>('/support/categories'),
+    getHelpCategories: get<[], Items<Sent<SupportCategory>>>('/support/categories'),
     getManagedHelpCategories: get<[], unknown>('/support/manage/categories'),
     getHelpCategorySettings: get<[], unknown>('/admin/support/categories'),
     setHelpCategories: put<[body: Json], unknown>('/admin/support/categories'),

@@ -1,6 +1,6 @@
 import { endpoints, type ApiAdapter } from './endpoints'
 import type * as Chat from './records/chat'
-import type { Items } from './records/page'
+import type { Items, Sent } from './records/page'
 import type { RoomDetail, RoomInviteResult, RoomMatch } from './records/rooms'
 import type * as Voice from './records/voice'
 
@@ -41,7 +41,7 @@ export function createConversationApi(send: ApiAdapter) {
     listMessages: get<[id: number, query?: Chat.MessageHistoryQuery], Partial<Chat.MessageHistoryPage>>(
       '/conversations/{id}/messages',
     ),
-    sendMessage: post<[id: number, body: Chat.OutgoingMessage], Chat.SentMessage>(
+    sendMessage: post<[id: number, body: Chat.OutgoingMessage], Sent<Chat.SentMessage>>(
       '/conversations/{id}/messages',
     ),
     searchMessages: get<[query?: Json], unknown>('/messages/search'),
@@ -55,30 +55,33 @@ export function createConversationApi(send: ApiAdapter) {
     reportMessage: post<[id: number, body: { reason: string; note: string }], unknown>(
       '/messages/{id}/report',
     ),
-    voiceToken: post<[id: number], Voice.VoiceToken>('/rooms/{id}/voice/token'),
+    voiceToken: post<[id: number], Sent<Voice.VoiceToken>>('/rooms/{id}/voice/token'),
     voiceRoster: get<[id: number], unknown>('/rooms/{id}/voice/roster'),
-    roomTeams: get<[id: number], Voice.RoomTeamsSnapshot>('/rooms/{id}/teams'),
-    createRoomTeam: post<[id: number, body: { user_id: number }], Voice.RoomTeamsSnapshot>(
+    roomTeams: get<[id: number], Sent<Voice.RoomTeamsSnapshot>>('/rooms/{id}/teams'),
+    createRoomTeam: post<[id: number, body: { user_id: number }], Sent<Voice.RoomTeamsSnapshot>>(
       '/rooms/{id}/teams',
     ),
-    setRoomMemberTeam: put<[id: number, userID: number, body: { team_id: number }], Voice.RoomTeamsSnapshot>(
-      '/rooms/{id}/members/{userID}/team',
-    ),
+    setRoomMemberTeam: put<
+      [id: number, userID: number, body: { team_id: number }],
+      Sent<Voice.RoomTeamsSnapshot>
+    >('/rooms/{id}/members/{userID}/team'),
     roomVoiceChannels: get<[id: number], unknown>('/rooms/{id}/voice/channels'),
     createRoomVoiceChannel: post<[id: number], unknown>('/rooms/{id}/voice/channels'),
     selectRoomVoiceChannel: put<[id: number, body: Json], unknown>('/rooms/{id}/voice/channel'),
     roomMediaAvailability: get<[id: number], Voice.RoomMediaAvailability>('/rooms/{id}/media'),
     listRoomMatches: get<[id: number], Items<RoomMatch>>('/rooms/{id}/matches'),
-    setRoomMatch: put<[id: number, body: { match_id: number | null }], RoomDetail>('/rooms/{id}/match'),
+    setRoomMatch: put<[id: number, body: { match_id: number | null }], Sent<RoomDetail>>('/rooms/{id}/match'),
     startMatchMedia: post<[id: number, body: { with_game_audio: boolean }], Voice.MatchMediaStart>(
       '/matches/{id}/media/start',
+      'slow',
     ),
     stopMatchMedia: post<[id: number], unknown>('/media/publishers/{id}/stop'),
     matchMediaPublisherStatus: get<[id: number], Voice.MatchMediaStatus>('/media/publishers/{id}/status'),
     rollDice: post<[id: number], unknown>('/rooms/{id}/dice'),
-    inviteToRoom: post<[id: number, body: { user_ids: number[]; club_ids: number[] }], RoomInviteResult>(
-      '/rooms/{id}/invites',
-    ),
+    inviteToRoom: post<
+      [id: number, body: { user_ids: number[]; club_ids: number[] }],
+      Sent<RoomInviteResult>
+    >('/rooms/{id}/invites'),
     muteRoomMember: post<[id: number, body: { user_id: number; muted: boolean }], unknown>(
       '/rooms/{id}/voice/mute',
     ),

@@ -8,11 +8,13 @@ export interface ApiCall {
   signal?: AbortSignal
   /** The call counts as done whatever the reply holds. */
   noReply?: boolean
+  /** The server has work to do that takes it longer than a user would normally wait. */
+  slow?: boolean
 }
 export type ApiAdapter = (call: ApiCall) => Promise<unknown>
 
 /** `empty-body`: without a body of the caller's an empty record goes out. */
-type Trait = 'empty-body' | 'no-reply'
+type Trait = 'empty-body' | 'no-reply' | 'slow'
 
 function segment(value: unknown): string {
   const text = encodeURIComponent(String(value))
@@ -42,15 +44,16 @@ export function endpoints(send: ApiAdapter) {
       const path = template.replace(/\{\w+\}/g, () => segment(args.shift()))
       const input = args[0] ?? (traits.includes('empty-body') ? {} : undefined)
       const noReply = traits.includes('no-reply')
-      return send({ method, path, [method === 'GET' ? 'query' : 'body']: input, signal, noReply })
+      const slow = traits.includes('slow')
+      return send({ method, path, [method === 'GET' ? 'query' : 'body']: input, signal, noReply, slow })
     }
   const change =
     (method: ApiCall['method']) =>
     <Args extends unknown[], Reply = void>(template: string, ...traits: Trait[]) =>
       operation(method, template, traits) as (...args: Args) => Promise<Reply>
   return {
-    get: <Args extends unknown[], Reply>(template: string) =>
-      operation('GET', template, []) as (...args: [...Args, options?: CallOptions]) => Promise<Reply>,
+    get: <Args extends unknown[], Reply>(template: string, ...traits: Trait[]) =>
+      operation('GET', template, traits) as (...args: [...Args, options?: CallOptions]) => Promise<Reply>,
     post: change('POST'),
     put: change('PUT'),
     patch: change('PATCH'),

@@ -2,7 +2,7 @@ import { endpoints, type ApiAdapter } from './endpoints'
 import type { AvatarPreset, RealnameRequest, RealnameVerification } from './records/account'
 import type * as Clubs from './records/clubs'
 import type * as Commerce from './records/commerce'
-import type { Items, Page } from './records/page'
+import type { Items, Page, Sent } from './records/page'
 import type * as Rewards from './records/rewards'
 import type { CurrentUser } from './records/session'
 import type * as Support from './records/support'
@@ -20,27 +20,27 @@ export function createPlayerApi(send: ApiAdapter) {
       [body: { code: string; policy_version: string | number }],
       { referral: Rewards.ReferralBinding }
     >('/me/referrals/bind'),
-    playerMyReferrals: get<[query?: Paging & { club_id?: number }], Page<Rewards.ReferralRecord>>(
+    playerMyReferrals: get<[query?: Paging & { club_id?: number }], Sent<Page<Sent<Rewards.ReferralRecord>>>>(
       '/me/referrals',
     ),
     playerReferralCode: post<[id: number], Rewards.ReferralCode>('/clubs/{id}/referral-code'),
-    playerUnreadLoginMembershipRewards: get<[], Rewards.LoginRewards>('/me/login-membership-rewards'),
+    playerUnreadLoginMembershipRewards: get<[], Sent<Rewards.LoginRewards>>('/me/login-membership-rewards'),
     playerAcknowledgeLoginMembershipRewards: post<[body: Rewards.LoginRewardsAck], unknown>(
       '/me/login-membership-rewards/ack',
     ),
-    playerRealname: post<[body: RealnameRequest], RealnameVerification>('/me/realname'),
-    playerRealnameStatus: get<[], RealnameVerification>('/me/realname'),
-    playerRealnameRefresh: post<[id: number], RealnameVerification>('/me/realname/{id}/refresh'),
+    playerRealname: post<[body: RealnameRequest], RealnameVerification>('/me/realname', 'slow'),
+    playerRealnameStatus: get<[], RealnameVerification>('/me/realname', 'slow'),
+    playerRealnameRefresh: post<[id: number], RealnameVerification>('/me/realname/{id}/refresh', 'slow'),
     playerRealnameCancel: post<[id: number], RealnameVerification>('/me/realname/{id}/cancel'),
     playerClientLifecycle: post<[body: Json], unknown>('/me/client-lifecycle'),
     playerListAvatarPresets: get<[], Items<AvatarPreset>>('/me/avatar/presets'),
     playerSelectAvatarPreset: post<[body: { preset: string }], CurrentUser>('/me/avatar/preset'),
     playerGetClubPricing: get<[id: number], Clubs.ClubPricing>('/clubs/{id}/pricing'),
-    playerRedeemPreview: post<[body: { code: string }], Commerce.RedeemPreview>('/redeem/preview'),
+    playerRedeemPreview: post<[body: { code: string }], Sent<Commerce.RedeemPreview>>('/redeem/preview'),
     playerRedeem: post<[body: { code: string; club_id: number | null }], Commerce.RedeemResult>('/redeem'),
     playerListMyRedeems: get<[query?: Paging], unknown>('/redeem/records'),
-    playerListMyGiftCodes: get<[query?: Paging], Page<Commerce.GiftCodeBatch>>('/gift-codes'),
-    playerGetMyGiftCodes: get<[id: number], Commerce.GiftCodeBatchDetail>('/gift-codes/{id}'),
+    playerListMyGiftCodes: get<[query?: Paging], Sent<Page<Commerce.GiftCodeBatch>>>('/gift-codes'),
+    playerGetMyGiftCodes: get<[id: number], Sent<Commerce.GiftCodeBatchDetail>>('/gift-codes/{id}'),
     playerListOrders: get<[query?: Paging], unknown>('/orders'),
     playerCreateOrder: post<[body: Commerce.OrderRequest], Commerce.OrderCreated>('/orders'),
     playerGetOrder: get<[orderNo: string], Commerce.Order>('/orders/{orderNo}'),
@@ -51,31 +51,31 @@ export function createPlayerApi(send: ApiAdapter) {
     playerContentCheckinReward: get<[id: number, rewardID: number], { reward: Clubs.ContentReward }>(
       '/clubs/{id}/checkin/rewards/{rewardID}',
     ),
-    playerClaimContentCheckinReward: post<[id: number, rewardID: number], Clubs.ContentRewardClaim>(
+    playerClaimContentCheckinReward: post<[id: number, rewardID: number], Sent<Clubs.ContentRewardClaim>>(
       '/clubs/{id}/checkin/rewards/{rewardID}/claim',
     ),
-    playerClubCheckinStatus: get<[id: number], Clubs.CheckinStatus>('/clubs/{id}/checkin'),
+    playerClubCheckinStatus: get<[id: number], Sent<Clubs.CheckinStatus>>('/clubs/{id}/checkin'),
     playerClubCheckin: post<[id: number], unknown>('/clubs/{id}/checkin'),
     playerClaimCheckinRewards: post<[id: number], unknown>('/clubs/{id}/checkin/claim'),
-    playerPlayerCampaigns: get<[id: number, query?: Paging], Page<Clubs.CheckinCampaignEntry>>(
+    playerPlayerCampaigns: get<[id: number, query?: Paging], Sent<Page<Clubs.CheckinCampaignEntry>>>(
       '/clubs/{id}/campaigns',
     ),
-    playerListClubGatherings: get<[id: number], { items: Clubs.ClubGathering[] }>('/clubs/{id}/gatherings'),
+    playerListClubGatherings: get<[id: number], Items<Clubs.ClubGathering>>('/clubs/{id}/gatherings'),
     playerJoinClubGathering: post<[id: number, gatheringID: number], unknown>(
       '/clubs/{id}/gatherings/{gatheringID}/join',
     ),
     playerLeaveClubGathering: post<[id: number, gatheringID: number], unknown>(
       '/clubs/{id}/gatherings/{gatheringID}/leave',
     ),
-    playerListTicketLedger: get<[query?: Paging], Page<Commerce.TicketLedgerEntry>>('/tickets'),
-    playerTicketBatches: get<[query?: Paging], Commerce.TicketBatchPage>('/tickets/batches'),
+    playerListTicketLedger: get<[query?: Paging], Sent<Page<Commerce.TicketLedgerEntry>>>('/tickets'),
+    playerTicketBatches: get<[query?: Paging], Sent<Commerce.TicketBatchPage>>('/tickets/batches'),
     playerRedeemTickets: post<[body: Commerce.TicketRedemptionRequest], Commerce.TicketRedemption>(
       '/tickets/redeem',
     ),
     playerBridgeTicketStatus: get<[], Commerce.TicketStatus>('/me/ticket-status'),
-    playerListMyTickets: get<[query?: Paging], { items: Support.SupportTicketSummary[] }>('/support/tickets'),
+    playerListMyTickets: get<[query?: Paging], Items<Support.SupportTicketSummary>>('/support/tickets'),
     playerCreateTicket: post<[body: Support.TicketCreateRequest], { id: number }>('/support/tickets'),
-    playerGetMyTicket: get<[id: number], Support.SupportTicket>('/support/tickets/{id}'),
+    playerGetMyTicket: get<[id: number], Sent<Support.SupportTicket>>('/support/tickets/{id}'),
     playerReplyTicket: post<[id: number, body: { body: string }], unknown>('/support/tickets/{id}/messages'),
     playerScoreTicket: post<[id: number, body: Support.TicketScoreRequest], { message: string }>(
       '/support/tickets/{id}/score',

@@ -2,7 +2,7 @@ import { endpoints, type ApiAdapter } from './endpoints'
 import type { SteamLibrary } from './records/account'
 import type * as Cloud from './records/cloud-hosts'
 import type * as Net from './records/net'
-import type { Items } from './records/page'
+import type { Items, Sent } from './records/page'
 import type * as Rooms from './records/rooms'
 
 /** Lists take their numbers and switches as texts. */
@@ -24,46 +24,66 @@ export function createRoomApi(send: ApiAdapter) {
     playerRoomSetRoomPoints: post<[id: number, body: Rooms.PointsRange], Partial<Rooms.PointsRange>>(
       '/rooms/{id}/points',
     ),
-    playerRoomListRecentRooms: get<[query?: { page?: number; page_size?: string }], Rooms.RecentRoomsPage>(
-      '/rooms/recent',
-    ),
+    playerRoomListRecentRooms: get<
+      [query?: { page?: number; page_size?: string }],
+      Sent<Rooms.RecentRoomsPage>
+    >('/rooms/recent'),
     playerRoomStartNetworkTest: post<[body: { id: string }], Net.NetworkTestAllocation>('/me/network-tests'),
     playerRoomStopNetworkTest: del<[testID: string]>('/me/network-tests/{testID}', 'no-reply'),
-    playerRoomMySteamLibrary: get<[], SteamLibrary>('/me/steam/library'),
+    playerRoomMySteamLibrary: get<[], Sent<SteamLibrary>>('/me/steam/library', 'slow'),
     playerRoomListRoomEvents: get<[id: number], Items<Rooms.ClubRoomEvent>>('/clubs/{id}/room-events'),
-    playerRoomListRoomGames: get<[query?: { club_id?: string; mode?: string }], { items: Rooms.RoomGame[] }>(
+    playerRoomListRoomGames: get<[query?: { club_id?: string; mode?: string }], Items<Rooms.RoomGame>>(
       '/room-games',
     ),
     playerRoomRoomStats: get<[], Rooms.RoomStats>('/rooms/stats'),
     playerRoomResolveRoomCode: get<[code: string], { id: number }>('/rooms/by-code/{code}'),
-    playerRoomCloudHostCatalog: get<[query?: { room_id?: string }], Cloud.CloudHostCatalog>(
+    playerRoomCloudHostCatalog: get<[query?: { room_id?: string }], Sent<Cloud.CloudHostCatalog>>(
       '/cloud-hosts/catalog',
+      'slow',
     ),
-    playerRoomListCloudHostMCPacks: get<[query?: ModpackQuery], Cloud.ModpackPage>('/cloud-hosts/modpacks'),
+    playerRoomListCloudHostMCPacks: get<[query?: ModpackQuery], Sent<Cloud.ModpackPage>>(
+      '/cloud-hosts/modpacks',
+      'slow',
+    ),
     playerRoomGetCloudHostMCPack: get<
       [query: { source: string; pack_id: string; loader?: string }],
-      Cloud.ModpackDetail
-    >('/cloud-hosts/modpacks/detail'),
-    playerRoomListCloudHosts: get<[query?: { room_id?: string }], Cloud.CloudHostList>('/cloud-hosts'),
-    playerRoomCreateCloudHost: post<[body: Cloud.CloudHostCreateRequest], Cloud.CloudHost>('/cloud-hosts'),
-    playerRoomRetryCloudHost: post<[id: number], Cloud.CloudHost>('/cloud-hosts/{id}/retry', 'empty-body'),
-    playerRoomOpenCloudHost: post<[id: number], { url: string }>('/cloud-hosts/{id}/open', 'empty-body'),
-    playerRoomDeleteCloudHost: del<[id: number]>('/cloud-hosts/{id}', 'no-reply'),
+      Sent<Cloud.ModpackDetail>
+    >('/cloud-hosts/modpacks/detail', 'slow'),
+    playerRoomListCloudHosts: get<[query?: { room_id?: string }], Sent<Cloud.CloudHostList>>(
+      '/cloud-hosts',
+      'slow',
+    ),
+    playerRoomCreateCloudHost: post<[body: Cloud.CloudHostCreateRequest], Cloud.CloudHost>(
+      '/cloud-hosts',
+      'slow',
+    ),
+    playerRoomRetryCloudHost: post<[id: number], Cloud.CloudHost>(
+      '/cloud-hosts/{id}/retry',
+      'empty-body',
+      'slow',
+    ),
+    playerRoomOpenCloudHost: post<[id: number], { url: string }>(
+      '/cloud-hosts/{id}/open',
+      'empty-body',
+      'slow',
+    ),
+    playerRoomDeleteCloudHost: del<[id: number]>('/cloud-hosts/{id}', 'no-reply', 'slow'),
     playerRoomSetRoomCloudHost: post<[id: number, body: { cloud_host_id: number | null }], unknown>(
       '/rooms/{id}/cloud-host',
+      'slow',
     ),
     playerRoomRoomCloudGameStatus: get<[id: number], Cloud.CloudGameStatus>(
       '/rooms/{id}/cloud-host/game-status',
     ),
-    playerRoomListRooms: get<[query?: RoomListQuery], Rooms.RoomListPage>('/rooms'),
-    playerRoomCreateRoom: post<[body: Rooms.RoomCreateRequest], Rooms.RoomDetail>('/rooms'),
-    playerRoomGetRoom: get<[id: number], Rooms.RoomDetail>('/rooms/{id}'),
-    playerRoomGetRoomInvitePreview: get<[id: number], Rooms.RoomSummary>('/rooms/{id}/invite-preview'),
-    playerRoomJoinRoom: post<[id: number, body?: JoinBody], Rooms.RoomDetail>(
+    playerRoomListRooms: get<[query?: RoomListQuery], Sent<Rooms.RoomListPage>>('/rooms'),
+    playerRoomCreateRoom: post<[body: Rooms.RoomCreateRequest], Sent<Rooms.RoomDetail>>('/rooms'),
+    playerRoomGetRoom: get<[id: number], Sent<Rooms.RoomDetail>>('/rooms/{id}'),
+    playerRoomGetRoomInvitePreview: get<[id: number], Sent<Rooms.RoomSummary>>('/rooms/{id}/invite-preview'),
+    playerRoomJoinRoom: post<[id: number, body?: JoinBody], Sent<Rooms.RoomDetail>>(
       '/rooms/{id}/join',
       'empty-body',
     ),
-    playerRoomLeaveRoom: post<[id: number], Rooms.SettleResult>('/rooms/{id}/leave', 'empty-body'),
+    playerRoomLeaveRoom: post<[id: number], Sent<Rooms.SettleResult>>('/rooms/{id}/leave', 'empty-body'),
     playerRoomLockRoom: post<[id: number, body: { locked: boolean }], unknown>('/rooms/{id}/lock'),
     playerRoomSetRoomForceRelay: post<[id: number, body: { force_relay: boolean }], unknown>(
       '/rooms/{id}/relay',
@@ -96,13 +116,14 @@ export function createRoomApi(send: ApiAdapter) {
     ),
     playerRoomRoomNetQuality: get<[id: number], Net.NetQualityRows>('/rooms/{id}/net/quality'),
     playerRoomRoomSteamOwnership: get<[id: number], unknown>('/rooms/{id}/steam-ownership'),
-    playerRoomListDepartedMembers: get<[id: number], { members: Rooms.DepartedMember[] }>(
+    playerRoomListDepartedMembers: get<[id: number], Sent<{ members: Rooms.DepartedMember[] }>>(
       '/rooms/{id}/departed',
     ),
-    playerRoomKickRoomMember: post<[id: number, body: { user_id: number; ban: boolean }], Rooms.RoomDetail>(
-      '/rooms/{id}/kick',
-    ),
-    playerRoomTransferRoomHost: post<[id: number, body: { user_id: number }], Rooms.RoomDetail>(
+    playerRoomKickRoomMember: post<
+      [id: number, body: { user_id: number; ban: boolean }],
+      Sent<Rooms.RoomDetail>
+    >('/rooms/{id}/kick'),
+    playerRoomTransferRoomHost: post<[id: number, body: { user_id: number }], Sent<Rooms.RoomDetail>>(
       '/rooms/{id}/transfer',
     ),
     playerRoomDismissRoom: post<[id: number]>('/rooms/{id}/dismiss', 'empty-body', 'no-reply'),

@@ -1,6 +1,6 @@
 import { endpoints, type ApiAdapter } from './endpoints'
 import type * as Account from './records/account'
-import type { Items } from './records/page'
+import type { Items, Sent } from './records/page'
 import type { CurrentUser, DeviceInfo, FeatureFlags, LoginResponse } from './records/session'
 
 type Captcha = { captcha_token?: string }
@@ -89,7 +89,7 @@ export type VerificationApi = ReturnType<typeof createVerificationApi>
 export function createAccountApi(send: ApiAdapter) {
   const { get, post, put, del } = endpoints(send)
   return {
-    identities: get<[], Account.Identities>('/me/identities'),
+    identities: get<[], Sent<Account.Identities>>('/me/identities'),
     bindPhone: post<[body: { phone: string; code: string }], CurrentUser>('/me/identities/phone'),
     rebindPhone: post<[body: { old_code: string; phone: string; code: string }], CurrentUser>(
       '/me/identities/phone/rebind',

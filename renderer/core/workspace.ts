@@ -16,7 +16,7 @@ const fresh = () => ({
   lobbySort: 'points',
   lobbyTags: [] as string[],
   lobbyPage: 1,
-  leaderboardPeriod: 'month',
+  leaderboardPeriod: 'month' as 'month' | 'all',
   leaderboardGame: 'all',
   leaderboardClub: 'all' as number | 'all',
   selectedEvent: 0,

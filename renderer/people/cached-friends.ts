@@ -1,8 +1,10 @@
 import type { Friend } from '@vostrala/api/records/social'
-import { cachedRef } from '../core/data'
+import { cachedRef, changeResource } from '../core/resources'
 
 /** The friends as the cache holds them; empty until somebody has asked for them. */
-export const cachedFriends = cachedRef<Friend[]>('friends', () => [])
+export const cachedFriends = cachedRef('friends', [])
 
-export const patchedFriends = (friends: Friend[], userId: number, fields: Partial<Friend>): Friend[] =>
-  friends.map((friend) => (friend.user_id === userId ? { ...friend, ...fields } : friend))
+export const changeFriend = (userId: number, fields: Partial<Friend>): void =>
+  changeResource('friends', [], (friends) =>
+    friends.map((friend) => (friend.user_id === userId ? { ...friend, ...fields } : friend)),
+  )

@@ -1,6 +1,5 @@
-import type { FriendRequests } from '@vostrala/api/records/social'
 import { computed } from 'vue'
-import { cachedRef } from '../core/data'
+import { cachedRef } from '../core/resources'
 import { cachedFriends } from './cached-friends'
 import { displayName } from './display-name'
 import { isOnline } from './presence'
@@ -14,6 +13,6 @@ export const friendList = computed(() =>
   ),
 )
 
-const requests = cachedRef<FriendRequests>('friend-requests', () => ({ incoming: [], outgoing: [] }))
+const requests = cachedRef('friend-requests', [])
 export const incomingRequests = computed(() => requests.value.incoming)
 export const outgoingRequests = computed(() => requests.value.outgoing)

@@ -1,18 +1,13 @@
 import { isId } from '@vostrala/api/id'
 import type { PresenceState } from '@vostrala/api/records/social'
-import type { ServerFrame } from '@vostrala/ws-protocol'
-import { accountEpoch } from '../core/data'
+import type { Push } from '@vostrala/ws-protocol'
+import { refreshFriendsAndRequests } from './friend-actions'
 import { applyFriendPresence } from './presence'
 
-async function reloadLists(): Promise<void> {
-  const epoch = accountEpoch.value
-  // The push table is in the first script; a plain import would put every endpoint there too.
-  const { refreshFriendsAndRequests } = await import('./friend-actions')
-  if (epoch === accountEpoch.value) await refreshFriendsAndRequests(true)
-}
-
-export function handleFriendPush({ type, user_id: userId, presence }: ServerFrame): void {
-  if (type === 'push.friend.request' || type === 'push.friend.accepted') reloadLists().catch(() => {})
-  else if (type === 'push.presence' && isId(userId) && typeof presence === 'string')
-    applyFriendPresence(userId, presence as PresenceState)
+export function handleFriendPush(
+  push: Push<'push.presence' | 'push.friend.request' | 'push.friend.accepted'>,
+): void {
+  if (push.type !== 'push.presence') refreshFriendsAndRequests(true).catch(() => {})
+  else if (isId(push.user_id) && typeof push.presence === 'string')
+    applyFriendPresence(push.user_id, push.presence as PresenceState)
 }

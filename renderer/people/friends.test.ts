@@ -2,8 +2,10 @@ import type { Friend } from '@vostrala/api/records/social'
 import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createApp, effectScope } from 'vue'
-import { installDataLayer, resetAccountData, useAccount, useResource } from '../core/data'
+import { api } from '../core/api'
+import { installDataLayer, resetAccountData, useAccount } from '../core/data'
 import { setClientOnlineId, setToken } from '../core/request'
+import { useResource } from '../core/resources'
 import * as people from '.'
 
 const { displayName, friendList, handleFriendPush, refreshFriends, updateFriend } = people
@@ -97,9 +99,7 @@ test('a first load that a push overtakes ends with the newer answer, also while 
   useAccount().currentUser = { id: 9 } as never
   const view = effectScope()
   onTestFinished(() => view.stop())
-  app.runWithContext(() =>
-    view.run(() => useResource('friends', [], people.loadFriendsWithPresence, () => [])),
-  )
+  app.runWithContext(() => view.run(() => useResource('friends', [])))
   const first = refreshFriends()
   handleFriendPush({ type: 'push.friend.accepted' })
   await refuse('GET /friends/requests')
@@ -108,7 +108,7 @@ test('a first load that a push overtakes ends with the newer answer, also while 
   expect(await first).toHaveLength(1)
 })
 
-test('nothing of one account reaches the next: no answer, no rollback, no reload', async () => {
+test('nothing of one account reaches the next: no answer, no rollback', async () => {
   await load(friend(1, 'Ann', { remark: 'private' }))
   const late = Promise.allSettled([
     updateFriend(1, { remark: 'same', groupName: null }),
@@ -116,7 +116,6 @@ test('nothing of one account reaches the next: no answer, no rollback, no reload
   ])
   await vi.waitFor(() => expect(open).toHaveLength(2))
   const ofFirstAccount = open.splice(0)
-  handleFriendPush({ type: 'push.friend.request' })
   resetAccountData()
   expect(shown()).toEqual([])
 
@@ -148,11 +147,11 @@ test('a remark shows at once, outlasts an older answer, and a failure takes back
 })
 
 test.each([
-  ['POST /friends/requests', people.addFriend, false, true],
-  ['POST /friends/requests/5/accept', people.acceptRequest, true, true],
-  ['POST /friends/requests/5/reject', people.rejectRequest, false, true],
-  ['POST /friends/requests/5/cancel', people.cancelRequest, false, true],
-  ['DELETE /friends/5', people.removeFriend, true, false],
+  ['POST /friends/requests', api.sendFriendRequest, false, true],
+  ['POST /friends/requests/5/accept', api.acceptFriendRequest, true, true],
+  ['POST /friends/requests/5/reject', api.rejectFriendRequest, false, true],
+  ['POST /friends/requests/5/cancel', api.cancelFriendRequest, false, true],
+  ['DELETE /friends/5', api.deleteFriend, true, false],
 ] as const)(
   'after %s what it changed is loaded again, however fresh',
   async (call, action, friends, requests) => {

@@ -1,17 +1,11 @@
-// The frame imports this file. Its package.json lets the bundler leave out what the frame doesn't use, above all the
-// endpoints behind friend-actions.ts; so no module in this folder may do anything by being imported.
+// The first script imports this file. `unusedIsLeftOut` in vite.config.ts keeps out of it what only other scripts use,
+// such as friend-actions.ts; so no module here may do anything by being imported.
 export { default as ClubAvatar } from './ClubAvatar.vue'
 export { displayName } from './display-name'
 export {
-  acceptRequest,
-  addFriend,
-  cancelRequest,
-  loadFriendsWithPresence,
   refreshFriendRequests,
   refreshFriends,
   refreshFriendsAndRequests,
-  rejectRequest,
-  removeFriend,
   updateFriend,
 } from './friend-actions'
 export { friendList, incomingRequests, outgoingRequests } from './friend-lists'

@@ -130,8 +130,11 @@ export interface ChatMessage {
   error?: string
 }
 
+/** What this client sends. */
+export type OutgoingKind = 'text' | 'sticker' | 'image' | 'checkin'
+
 export interface OutgoingMessage {
-  kind?: string
+  kind?: OutgoingKind
   body?: string
   payload?: Record<string, unknown>
   image_id?: string | number
@@ -143,7 +146,7 @@ export interface OutgoingMessage {
 export interface SentMessage extends ChatMessage {
   checkin_reply?: ChatMessage
   checkin_greeting?: ChatMessage
-  checkin_rewards?: ChatMessage[]
+  checkin_rewards: ChatMessage[]
 }
 
 export interface ConversationListResult {

@@ -22,9 +22,6 @@ export interface Club {
   member_count?: number
 }
 
-/** What the server sends: empty lists may be left out. */
-export type ClubReply = Omit<Club, 'tags' | 'links'> & Partial<Pick<Club, 'tags' | 'links'>>
-
 export interface ClubPricing {
   /** One month. */
   membership: PriceOffer

@@ -74,9 +74,9 @@ export interface CheckinGrant {
 }
 
 export interface LoginRewards {
-  items?: MembershipGrant[]
-  tickets?: TicketGrant[]
-  checkins?: CheckinGrant[]
+  items: MembershipGrant[]
+  tickets: TicketGrant[]
+  checkins: CheckinGrant[]
 }
 
 export type LoginRewardsAck =

@@ -54,7 +54,7 @@ export interface SupportTicketMessage {
 }
 
 export interface SupportTicket extends SupportTicketSummary {
-  messages?: SupportTicketMessage[]
+  messages: SupportTicketMessage[]
   /** Set while the ticket waits for support. */
   waiting_since?: string | null
   can_reply: boolean

@@ -16,7 +16,7 @@ export interface VoiceToken {
   channel_revision?: number
   /** False when the host has muted the user. */
   can_publish?: boolean
-  participants?: VoiceParticipantState[]
+  participants: VoiceParticipantState[]
 }
 
 export interface VoicePolicy {

@@ -1,12 +1,15 @@
+import type { Identities, SteamLibrary } from '@vostrala/api/records/account'
 import type { CurrentUser } from '@vostrala/api/records/session'
-import { useAccount } from '../data'
 import { apiClient } from '../request'
-import { checkUser } from '../session'
+import { changeUser, checkUser } from '../session'
 import { accountApi, playerApi, roomApi, securityApi } from './families'
+import { withLists } from './lists'
 
 /** Every screen shows the user's new state without another request. */
 async function updated(reply: Promise<CurrentUser>): Promise<CurrentUser> {
-  return (useAccount().currentUser = checkUser(await reply))
+  const user = checkUser(await reply)
+  changeUser(user)
+  return user
 }
 
 export const getMfaStatus = () => securityApi.mfaStatus()
@@ -15,7 +18,8 @@ export const confirmTotpBinding = (code: string) => securityApi.confirmMFA({ cod
 export const disableMfa = (code: string) => securityApi.disableMFA({ code })
 export const regenerateRecoveryCodes = (code: string) => securityApi.regenerateRecoveryCodes({ code })
 
-export const listIdentities = () => accountApi.identities()
+export const listIdentities = async (): Promise<Identities> =>
+  withLists(await accountApi.identities(), 'items')
 export const bindPhone = (phone: string, code: string) => updated(accountApi.bindPhone({ phone, code }))
 export const rebindPhone = (oldCode: string, phone: string, code: string) =>
   updated(accountApi.rebindPhone({ old_code: oldCode, phone, code }))
@@ -33,7 +37,8 @@ export function uploadAvatar(file: File): Promise<CurrentUser> {
   return updated(apiClient.upload<CurrentUser>('/me/avatar', form))
 }
 
-export const getMySteamLibrary = () => roomApi.playerRoomMySteamLibrary()
+export const getMySteamLibrary = async (): Promise<SteamLibrary> =>
+  withLists(await roomApi.playerRoomMySteamLibrary(), 'games')
 
 export const realnameApi = {
   get: () => playerApi.playerRealnameStatus(),

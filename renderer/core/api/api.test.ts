@@ -1,9 +1,11 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
-import { accountKey, fetchResource, installDataLayer, queryCache, useAccount } from '../data'
+import { accountKey, installDataLayer, queryCache, useAccount } from '../data'
 import { usePeople } from '../directories'
 import { setClientOnlineId, setToken, settleVerification, verificationOpen } from '../request'
-import { api, defineMutation, socialPreferencesQuery, verificationApi } from '.'
+import { fetchResource } from '../resources'
+import { socialPreferencesQuery } from '../social-preferences'
+import { api, defineMutation, verificationApi } from '.'
 
 installDataLayer(createApp({ render: () => null }))
 
@@ -188,13 +190,13 @@ test.each([
 })
 
 test('a network report that settles growth refetches it', async () => {
-  const query = vi.fn(async () => 1)
-  await fetchResource('growth', query)
+  answers['GET /me/growth'] = () => ({})
+  await fetchResource('growth', [])
   for (const reply of [{}, undefined, { growth: { settled: true } }]) {
     answers['POST /rooms/3/net/report'] = () => reply
     await api.reportRoomNet(3, {} as never)
   }
-  expect(query).toHaveBeenCalledTimes(2)
+  expect(timesSent('GET /me/growth')).toBe(2)
 })
 
 describe('a picture', () => {
@@ -309,19 +311,23 @@ test("a club's campaigns come once each, by the page size that the server chose"
   expect(timesSent('GET /clubs/2/campaigns')).toBe(3)
 })
 
-const checkinResources = ['club-checkin', 'club-campaigns'] as const
-const ticketResources = ['ticket-batches', 'ticket-status', 'ticket-ledger'] as const
-
 test.each([
-  ['claim', () => api.claimCheckinRewards(2), [...checkinResources, ...ticketResources]],
-  ['rewards/9/claim', () => api.claimContentReward(2, 9), checkinResources],
+  [
+    'claim',
+    () => api.claimCheckinRewards(2),
+    ['checkin', 'campaigns', 'ticket-batches', 'ticket-status', 'ticket-ledger'],
+  ],
+  ['rewards/9/claim', () => api.claimContentReward(2, 9), ['checkin', 'campaigns']],
 ])('checkin/%s refetches what it has changed', async (path, claim, changed) => {
+  const cache = queryCache()
   const asked: string[] = []
-  for (const name of [...checkinResources, ...ticketResources]) {
-    await fetchResource(name, async () => asked.push(name))
+  const names = { checkin: 'club-checkin', campaigns: 'club-campaigns' } as Record<string, string>
+  for (const name of ['checkin', 'campaigns', 'ticket-batches', 'ticket-status', 'ticket-ledger']) {
+    const key = accountKey((names[name] ?? name) as 'clubs')
+    await cache.fetch(cache.ensure({ key, query: async () => asked.push(name), enabled: true }))
   }
   asked.length = 0
-  answers[`POST /clubs/2/checkin/${path}`] = () => ({})
+  answers[`POST /clubs/2/checkin/${path}`] = () => ({ reward: {} })
   await claim()
   expect(asked).toEqual(changed)
 })

@@ -2,6 +2,7 @@ import type { Conversation, ServiceInboxItem } from '@vostrala/api/records/chat'
 import { harvestDirectories } from '../directories'
 import { normalizeConversation } from './conversations'
 import { conversationApi } from './families'
+import { withLists } from './lists'
 
 function inboxConversation(item: ServiceInboxItem): Conversation {
   const { created_at: _at, member_nickname: _name, member_avatar_url: _avatar, ...conversation } = item
@@ -20,15 +21,10 @@ export const openClubCheckinConversation = (clubId: number) => open(clubId, { ch
 
 export async function listClubServiceInbox(clubId: number, keyword: string, page: number) {
   const askedAt = Date.now()
-  const inbox = await conversationApi.clubServiceInbox(clubId, {
-    keyword,
-    page,
-    page_size: 20,
-    include_members: true,
-  })
-  const items = inbox.items ?? []
+  const query = { keyword, page, page_size: 20, include_members: true }
+  const inbox = withLists(await conversationApi.clubServiceInbox(clubId, query), 'items', 'members')
   harvestDirectories(
-    items.map((item) => ({
+    inbox.items.map((item) => ({
       user_id: item.service_member_user_id,
       nickname: item.member_nickname,
       avatar_url: item.member_avatar_url,
@@ -36,8 +32,8 @@ export async function listClubServiceInbox(clubId: number, keyword: string, page
     askedAt,
   )
   return {
-    conversations: items.map(inboxConversation),
-    members: inbox.members ?? [],
+    conversations: inbox.items.map(inboxConversation),
+    members: inbox.members,
     total: inbox.total,
     memberTotal: inbox.member_total ?? 0,
     pageSize: inbox.page_size,

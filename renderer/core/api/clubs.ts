@@ -1,42 +1,58 @@
-import type { Club, ClubApplicationRequest, ClubReply } from '@vostrala/api/records/clubs'
+import type { Club, ClubApplicationRequest } from '@vostrala/api/records/clubs'
+import type { Sent } from '@vostrala/api/records/page'
 import { checkoutApi, communityApi, playerApi } from './families'
-import { defineMutation } from './mutation'
+import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
 
 const PAGE_SIZE = 100
 
-const withLists = (club: ClubReply): Club => ({ ...club, tags: club.tags ?? [], links: club.links ?? [] })
+const readClub = (club: Sent<Club>): Club => withLists(club, 'tags', 'links')
 
 export async function listAllClubs(keyword?: string): Promise<Club[]> {
   const clubs: Club[] = []
   for (let page = 1; ; page += 1) {
     const { items, total } = await communityApi.listClubs({ keyword, page, page_size: PAGE_SIZE })
     if (!items?.length) return clubs
-    clubs.push(...items.map(withLists))
+    clubs.push(...items.map(readClub))
     if (clubs.length >= total) return clubs
   }
 }
 
 export async function getClubDetail(id: number) {
   const reply = await communityApi.getClub(id)
-  return { ...reply, club: withLists(reply.club) }
+  return { ...reply, club: readClub(reply.club) }
 }
 export const getClubPricing = (id: number) => checkoutApi.playerGetClubPricing(id)
 
 export const listMyClubApplications = async () => (await communityApi.listMyClubApplications()).items ?? []
-export const createClubApplication = (body: ClubApplicationRequest) =>
-  communityApi.createClubApplication(body)
+export const createClubApplication = defineMutation({
+  send: (body: ClubApplicationRequest) => communityApi.createClubApplication(body),
+  invalidates: ['club-applications'],
+  effect: async ({ club_name }) => {
+    const applications = await listMyClubApplications()
+    const sent = applications.find((entry) => entry.status === 'pending' && entry.club_name === club_name)
+    return sent ? { answer: sent } : null
+  },
+})
 
-export interface GatheringRef {
+export const listClubGatherings = async (clubId: number) =>
+  (await playerApi.playerListClubGatherings(clubId)).items ?? []
+
+interface GatheringRef {
   clubId: number
   gatheringId: number
 }
-export const listClubGatherings = async (clubId: number) =>
-  (await playerApi.playerListClubGatherings(clubId)).items
-export const joinClubGathering = defineMutation({
-  send: ({ clubId, gatheringId }: GatheringRef) => playerApi.playerJoinClubGathering(clubId, gatheringId),
-  invalidates: ['club-gatherings'],
-})
-export const leaveClubGathering = defineMutation({
-  send: ({ clubId, gatheringId }: GatheringRef) => playerApi.playerLeaveClubGathering(clubId, gatheringId),
-  invalidates: ['club-gatherings'],
-})
+const changeGathering = (send: (clubId: number, gatheringId: number) => Promise<unknown>, joins: boolean) =>
+  defineMutation({
+    send: async ({ clubId, gatheringId }: GatheringRef): Promise<void> => {
+      await send(clubId, gatheringId)
+    },
+    invalidates: ['club-gatherings'],
+    // Who leaves a gathering as the last one takes it off the list.
+    effect: async ({ clubId, gatheringId }) => {
+      const gathering = (await listClubGatherings(clubId)).find(({ id }) => id === gatheringId)
+      return happened((gathering?.joined_by_me ?? false) === joins)
+    },
+  })
+export const joinClubGathering = changeGathering(playerApi.playerJoinClubGathering, true)
+export const leaveClubGathering = changeGathering(playerApi.playerLeaveClubGathering, false)

@@ -1,7 +1,17 @@
-import type { OrderRequest, TicketRedemptionRequest } from '@vostrala/api/records/commerce'
+import type {
+  GiftCodeBatch,
+  GiftCodeBatchDetail,
+  OrderRequest,
+  RedeemPreview,
+  TicketBatchPage,
+  TicketLedgerEntry,
+  TicketRedemptionRequest,
+} from '@vostrala/api/records/commerce'
+import type { Page } from '@vostrala/api/records/page'
 import { inTime } from '../request'
 import { refreshMe } from '../session'
 import { CHECKOUT_LIMIT_MS, checkoutApi, playerApi } from './families'
+import { withLists } from './lists'
 import { defineMutation } from './mutation'
 
 /** Whether `/me` came in time. Never fails: the purchase stands, and a late answer is still applied. */
@@ -11,23 +21,35 @@ export const refreshMeAfterPurchase = (): Promise<boolean> =>
     () => false,
   )
 
-export const previewRedeem = (code: string) => checkoutApi.playerRedeemPreview({ code })
+export const previewRedeem = async (code: string): Promise<RedeemPreview> =>
+  withLists(await checkoutApi.playerRedeemPreview({ code }), 'clubs')
+
+const membershipResources = ['club-detail', 'club-pricing'] as const
+const ticketResources = ['ticket-status', 'ticket-ledger', 'ticket-batches'] as const
 export const redeemCode = defineMutation({
   send: ({ code, clubID = null }: { code: string; clubID?: number | null }) =>
     checkoutApi.playerRedeem({ code, club_id: clubID }),
-  invalidates: ({ kind }) =>
-    kind === 'membership'
-      ? ['club-detail', 'club-pricing', 'redeem-records']
-      : ['redeem-records', 'ticket-status', 'ticket-ledger', 'ticket-batches'],
+  invalidates: (result) => [
+    'redeem-records',
+    ...(result?.kind === 'ticket' ? [] : membershipResources),
+    ...(result?.kind === 'membership' ? [] : ticketResources),
+  ],
   // Memberships are part of what the server says about the user.
   after: ({ kind }) => (kind === 'membership' ? refreshMeAfterPurchase() : undefined),
 })
 
-export async function listMyGiftCodes(page = 1, pageSize = 20) {
-  const reply = await playerApi.playerListMyGiftCodes({ page, page_size: pageSize })
-  return { ...reply, items: reply.items ?? [] }
-}
-export const getGiftCode = (id: number) => playerApi.playerGetMyGiftCodes(id)
+export const listMyGiftCodes = async (page = 1, pageSize = 20): Promise<Page<GiftCodeBatch>> =>
+  withLists(await playerApi.playerListMyGiftCodes({ page, page_size: pageSize }), 'items')
+export const getGiftCode = async (id: number): Promise<GiftCodeBatchDetail> =>
+  withLists(await playerApi.playerGetMyGiftCodes(id), 'codes')
+
+export const TICKETS_PER_PAGE = 10
+export const playerTicketBatches = async (page: number): Promise<TicketBatchPage> =>
+  withLists(await playerApi.playerTicketBatches({ page, page_size: TICKETS_PER_PAGE }), 'items')
+export const playerListTicketLedger = async (page: number): Promise<Page<TicketLedgerEntry>> =>
+  withLists(await playerApi.playerListTicketLedger({ page, page_size: TICKETS_PER_PAGE }), 'items')
+export const playerBridgeTicketStatus = (signal?: AbortSignal) =>
+  playerApi.playerBridgeTicketStatus({ signal })
 
 export const redeemTickets = defineMutation({
   send: (body: TicketRedemptionRequest) => checkoutApi.playerRedeemTickets(body),

@@ -7,9 +7,12 @@ import type {
   MessageHistoryQuery,
   OpenedConversation,
   OutgoingMessage,
+  SentMessage,
 } from '@vostrala/api/records/chat'
 import { fetchMe } from '../session'
+import { readConversationList, readHistory, readSentMessage } from './chat-replies'
 import { conversationApi } from './families'
+import { withLists } from './lists'
 import { getRoom } from './rooms'
 
 /** A conversation that an operation answers by itself lacks what the rows of the list carry. */
@@ -42,24 +45,23 @@ export async function listConversations(
     conversation_id: conversationId,
     known_service_conversation_ids: knownServiceIds,
   })
-  const { items, cursor, service_conversation_ids } = reply
-  return { items: items ?? [], cursor: cursor ?? '', service_conversation_ids }
+  return readConversationList(reply)
 }
 
-export async function listMessages(id: number, query?: MessageHistoryQuery): Promise<MessageHistoryPage> {
-  const { items, last_seq } = await conversationApi.listMessages(id, query)
-  return { items: items ?? [], last_seq: last_seq ?? 0 }
-}
+export const listMessages = async (id: number, query?: MessageHistoryQuery): Promise<MessageHistoryPage> =>
+  readHistory(await conversationApi.listMessages(id, query))
 
-export const sendMessage = (id: number, message: OutgoingMessage) =>
-  conversationApi.sendMessage(id, {
-    kind: message.kind ?? 'text',
-    body: message.body ?? '',
-    payload: message.payload,
-    image_id: message.image_id,
-    mentions: message.mentions ?? [],
-    client_msg_id: message.client_msg_id,
-  })
+export const sendMessage = async (id: number, message: OutgoingMessage): Promise<SentMessage> =>
+  readSentMessage(
+    await conversationApi.sendMessage(id, {
+      kind: message.kind ?? 'text',
+      body: message.body ?? '',
+      payload: message.payload,
+      image_id: message.image_id,
+      mentions: message.mentions ?? [],
+      client_msg_id: message.client_msg_id,
+    }),
+  )
 
 export async function readConversation(id: number, seq: number): Promise<void> {
   await conversationApi.readConversation(id, { seq })
@@ -76,15 +78,14 @@ export const openClubConversation = async (clubId: number) =>
   normalizeConversation(await conversationApi.openClubConversation(clubId))
 
 export async function listConversationParticipants(id: number) {
-  const reply = await conversationApi.clubServiceParticipants(id)
-  return { ...reply, items: reply.items ?? [] }
+  return withLists(await conversationApi.clubServiceParticipants(id), 'items')
 }
 export async function listMentionMembers(
   id: number,
   query?: MentionMembersQuery,
 ): Promise<MentionMembersPage> {
   const reply = await conversationApi.clubMentionMembers(id, query)
-  return { can_mention_all: false, ...reply, items: reply.items ?? [] }
+  return { can_mention_all: false, ...withLists(reply, 'items') }
 }
 
 export async function updateConversation(

@@ -7,7 +7,8 @@ import type {
 } from '@vostrala/api/records/events'
 import type { RoomMatch } from '@vostrala/api/records/rooms'
 import { communityApi, conversationApi } from './families'
-import { defineMutation } from './mutation'
+import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
 
 export async function listEvents({ featured }: { featured?: boolean } = {}) {
   const reply = await communityApi.listEvents({ page_size: 50, featured })
@@ -18,8 +19,7 @@ export const listFeaturedEvents = () => listEvents({ featured: true })
 export const getEvent = (slug: string) => communityApi.getEvent(slug)
 
 export async function getEventBracket(slug: string): Promise<EventBracket> {
-  const { teams, stages, matches } = await communityApi.eventBracket(slug)
-  return { teams: teams ?? [], stages: stages ?? [], matches: matches ?? [] }
+  return withLists(await communityApi.eventBracket(slug), 'teams', 'stages', 'matches')
 }
 export const listEventRoomMatches = async (eventId: number) =>
   (await conversationApi.listEventRoomMatches(eventId)).items ?? []
@@ -27,6 +27,11 @@ export const listEventRoomMatches = async (eventId: number) =>
 export const listMyRegistrations = async () => (await communityApi.myRegistrations()).items ?? []
 export const getRegistrationDefaults = async () => (await communityApi.myRegistrations()).defaults
 
+/** The server's word on where the user stands, when nobody heard the answer to what they did. */
+const placeIn = async (eventId: number) =>
+  (await listMyRegistrations()).find(({ event_id }) => event_id === eventId)
+
+const signUpResources = ['events', 'event-detail', 'event-bracket', 'my-registrations', 'event-teams'] as const
 export const registerEvent = defineMutation({
   send: async ({ id, ...form }: { id: number } & Partial<EventRegistrationRequest>): Promise<void> => {
     await communityApi.registerEvent(id, {
@@ -38,13 +43,15 @@ export const registerEvent = defineMutation({
       ...(form.team_id && { team_id: form.team_id, team_role: form.team_role ?? 'member' }),
     })
   },
-  invalidates: ['events', 'event-detail', 'event-bracket', 'my-registrations', 'event-teams'],
+  invalidates: signUpResources,
+  effect: async ({ id }) => happened((await placeIn(id)) !== undefined),
 })
 export const cancelEventRegistration = defineMutation({
   send: async (eventId: number): Promise<void> => {
     await communityApi.cancelRegistration(eventId)
   },
-  invalidates: ['events', 'event-detail', 'event-bracket', 'my-registrations'],
+  invalidates: signUpResources,
+  effect: async (eventId) => happened((await placeIn(eventId)) === undefined),
 })
 
 export async function getEventTeams(eventId: number): Promise<EventTeamList> {
@@ -56,24 +63,40 @@ export async function getEventTeams(eventId: number): Promise<EventTeamList> {
   }
 }
 
-const changeTeams = <Args extends unknown[]>(send: (...args: Args) => Promise<unknown>) =>
+const changeTeams = <Args extends unknown[]>(
+  send: (...args: Args) => Promise<unknown>,
+  isDone: (...args: Args) => Promise<boolean>,
+) =>
   defineMutation({
     send: async (...args: Args): Promise<void> => {
       await send(...args)
     },
     invalidates: ['event-teams', 'event-bracket', 'my-registrations'],
+    effect: async (...args) => happened(await isDone(...args)),
   })
 export const createEventTeam = changeTeams(
   ({ id, name, tag = '', about = '' }: { id: number; name: string; tag?: string; about?: string }) =>
     communityApi.createMyTeam(id, { name, tag, about }),
+  async ({ id }) => (await placeIn(id))?.role === 'captain',
 )
-export const joinEventTeam = changeTeams(({ id, ...body }: { id: number; team_id: number; role?: string }) =>
-  communityApi.joinTeam(id, body),
+export const joinEventTeam = changeTeams(
+  ({ id, ...body }: { id: number; team_id: number; role?: string }) => communityApi.joinTeam(id, body),
+  async ({ id, team_id }) => (await placeIn(id))?.team_id === team_id,
 )
-export const leaveEventTeam = changeTeams((eventId: number) => communityApi.leaveTeam(eventId))
+export const leaveEventTeam = changeTeams(
+  (eventId: number) => communityApi.leaveTeam(eventId),
+  async (eventId) => !(await placeIn(eventId))?.team_id,
+)
+
+type TeamChanges = Partial<Pick<EventTeam, 'name' | 'tag' | 'about' | 'is_locked'>>
 export const updateEventTeam = changeTeams(
-  ({ id, ...changes }: { id: number } & Partial<Pick<EventTeam, 'name' | 'tag' | 'about' | 'is_locked'>>) =>
-    communityApi.updateMyTeam(id, changes),
+  ({ id, ...changes }: { id: number } & TeamChanges) => communityApi.updateMyTeam(id, changes),
+  async ({ id, ...changes }) => {
+    const [place, { items }] = await Promise.all([placeIn(id), getEventTeams(id)])
+    const team = items.find((entry) => entry.id === place?.team_id)
+    const fields = Object.keys(changes) as (keyof TeamChanges)[]
+    return fields.every((field) => team?.[field] === changes[field])
+  },
 )
 
 export const matchLabel = (match: Pick<RoomMatch, 'stage_name' | 'home_name' | 'away_name'>) =>
@@ -82,6 +105,6 @@ export const matchLabel = (match: Pick<RoomMatch, 'stage_name' | 'home_name' | '
 /** The match result form names its subject by the path that the server knows it by. */
 const idOf = (path: string) => Number(path.split('/')[2])
 export const matchResultsApi = {
-  get: (path: string) => communityApi.listMyMatchResults(idOf(path)),
+  get: async (path: string) => withLists(await communityApi.listMyMatchResults(idOf(path)), 'items'),
   post: (path: string, body: MatchResultRequest) => communityApi.submitMatchResult(idOf(path), body),
 }

@@ -12,15 +12,11 @@ import {
 } from '@vostrala/api'
 import { registerPeopleLookup } from '../directories'
 import { typedRequest } from '../request'
-import { signInLimit } from '../session'
 
-const signInRequest: typeof typedRequest = (call) => typedRequest({ ...signInLimit, ...call })
-
-export const publicApi = createPublicApi(signInRequest)
-export const loginApi = createLoginApi(signInRequest)
-export const qrLoginApi = createQrLoginApi(signInRequest)
-/** What the account's forms send. They stay locked for as long as that takes. */
-export const accountApi = createAccountApi(signInRequest)
+export const publicApi = createPublicApi(typedRequest)
+export const loginApi = createLoginApi(typedRequest)
+export const qrLoginApi = createQrLoginApi(typedRequest)
+export const accountApi = createAccountApi(typedRequest)
 export const communityApi = createCommunityApi(typedRequest)
 export const roomApi = createRoomApi(typedRequest)
 export const conversationApi = createConversationApi(typedRequest)
@@ -32,10 +28,10 @@ export const CHECKOUT_LIMIT_MS = 10_000
 export const checkoutApi = createPlayerApi((call) => typedRequest({ limitMs: CHECKOUT_LIMIT_MS, ...call }))
 
 /** The second factor as the settings change it: a refusal asks the user to verify first. */
-export const securityApi = createVerificationApi(signInRequest)
+export const securityApi = createVerificationApi(typedRequest)
 
 /** For the verification dialog alone: a refusal that opened the dialog again would wait for itself. */
-export const verificationApi = createVerificationApi((call) => signInRequest({ ...call, stepUp: false }))
+export const verificationApi = createVerificationApi((call) => typedRequest({ ...call, stepUp: false }))
 
-// Here and not with the facade, which the page's frame does without although it shows people.
+// Not in index.ts: code that imports a single endpoint file instead of `api` would show people without their names.
 registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))

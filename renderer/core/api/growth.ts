@@ -1,7 +1,9 @@
-import type { LeaderboardQuery } from '@vostrala/api/records/growth'
+import type { Growth, LeaderboardPage, LeaderboardQuery } from '@vostrala/api/records/growth'
 import { communityApi } from './families'
+import { withLists } from './lists'
 
-export const getMyGrowth = () => communityApi.myGrowth()
+export const getMyGrowth = async (): Promise<Growth> =>
+  withLists(await communityApi.myGrowth(), 'games', 'medals', 'medal_displays')
 
 export const setMedalDisplay = async (
   game: string,
@@ -15,8 +17,21 @@ export const setMedalDisplay = async (
 export const listExpLedger = async (game?: string) =>
   (await communityApi.myExpLedger({ game, page_size: 50 })).items ?? []
 export const listMedals = async (query: object = {}) => (await communityApi.listMedals(query)).items ?? []
-export const getLeaderboard = (query: LeaderboardQuery = {}, signal?: AbortSignal) =>
-  communityApi.leaderboard(query, { signal })
+
+/** `all` stands for every game, and for every club. */
+export async function getLeaderboard(
+  period: LeaderboardQuery['period'],
+  game: string,
+  clubId: number | 'all',
+  signal?: AbortSignal,
+): Promise<LeaderboardPage> {
+  const query = {
+    period,
+    game: game === 'all' ? undefined : game,
+    club_id: clubId === 'all' ? null : clubId,
+  }
+  return withLists(await communityApi.leaderboard(query, { signal }), 'items', 'around')
+}
 
 export async function listAnnouncements(game?: string) {
   const { items, unread } = await communityApi.listAnnouncements({ game })

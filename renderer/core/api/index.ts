@@ -14,22 +14,24 @@ import * as clubService from './club-service'
 import * as clubs from './clubs'
 import * as commerce from './commerce'
 import * as conversations from './conversations'
-import * as direct from './direct'
 import * as events from './events'
 import * as growth from './growth'
 import * as messageImages from './message-images'
 import * as people from './people'
 import { saveProfile } from './profile-actions'
 import * as ratings from './ratings'
+import * as referrals from './referrals'
 import * as roomNetwork from './room-network'
+import * as roomSettings from './room-settings'
 import * as rooms from './rooms'
 import * as signIn from './sign-in'
+import * as support from './support'
 import * as voice from './voice'
 
 export { verificationApi } from './families'
 export { defineMutation, invalidateResources } from './mutation'
 export { isClubStaffConfirmationRequired } from './refusals'
-export { socialPreferencesQuery } from './social-preferences'
+export { optimisticPatch } from './optimistic-patch'
 
 /** Everything that a view may ask of the platform. */
 export const api = {
@@ -37,6 +39,7 @@ export const api = {
   ...account,
   saveProfile,
   ...rooms,
+  ...roomSettings,
   ...ratings,
   ...roomNetwork,
   ...voice,
@@ -50,7 +53,8 @@ export const api = {
   ...events,
   ...commerce,
   ...growth,
-  ...direct,
+  ...referrals,
+  ...support,
   enterOnlineSession,
   finishLogin,
   getDeviceInfo,

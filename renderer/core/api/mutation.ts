@@ -1,37 +1,85 @@
 import type { UseQueryEntry } from '@pinia/colada'
-import { accountKey, queryCache, type ChangeDomain, type ResourceName } from '../data'
+import { accountEpoch, accountKey, queryCache, type ChangeDomain, type ResourceName } from '../data'
+import { accountSwitched, inTime } from '../request'
+import { findEffect, isOutcomeUnknown, STILL_AT_WORK_MS } from './outcome'
+
+/** How long a change waits for the lists that show it, so that its button isn't free before they do. */
+const SHOWN_MS = 3000
 
 /** A view that doesn't know its id yet leaves an entry behind for which there is nothing to ask. */
 const wasAsked = ({ active, pending, state }: UseQueryEntry) =>
   active || pending !== null || state.value.status !== 'pending'
 
-/** Makes every cached answer of the named resources stale and asks for them again, shown or not. */
-export function invalidateResources(names: readonly ChangeDomain[]): void {
-  for (const name of names) {
-    queryCache()
-      .invalidateQueries({ key: accountKey(name as ResourceName), predicate: wasAsked }, 'all')
-      .catch(() => {})
-  }
+/**
+ * Makes every cached answer of the named resources stale and asks for them again, shown or not. Settles once those on
+ * screen have their answer, and never fails.
+ */
+export async function invalidateResources(names: readonly ChangeDomain[]): Promise<void> {
+  const cache = queryCache()
+  const shown = names.flatMap((name) => {
+    const entries = cache.getEntries({ key: accountKey(name as ResourceName), predicate: wasAsked })
+    return entries.flatMap((entry) => {
+      const { active } = entry
+      const asked = cache.invalidateQueries({ key: entry.key, exact: true }, 'all').catch(() => {})
+      return active ? asked : []
+    })
+  })
+  await Promise.all(shown)
 }
+
+interface Mutation<Args extends unknown[], Result> {
+  send: (...args: Args) => Promise<Result>
+  /** What the change makes stale. Without a result nobody knows yet whether it has happened. */
+  invalidates:
+    | readonly ChangeDomain[]
+    | ((result: Result | undefined, ...args: Args) => readonly ChangeDomain[])
+  /**
+   * Finds the change on the server after its answer got lost, and says what that answer would have been. Whatever
+   * can't be sent twice without harm has this.
+   */
+  effect?: (...args: Args) => Promise<{ answer: Result } | null>
+  after?: (result: Result, ...args: Args) => unknown
+}
+
+/** For the effect of a change that answers nothing. */
+export const happened = (found: boolean): { answer: void } | null => (found ? { answer: undefined } : null)
 
 /**
  * An operation that changes something on the server. After it has succeeded the resources it made stale are
- * fetched again in the background; `after` may do more, and its failure doesn't undo the success.
+ * fetched again; `after` may do more.
+ *
+ * Where the answer got lost, it looks for the effect before the caller hears of a failure and can send it again; and
+ * in any case the page is brought to what the server has.
  */
-export function defineMutation<Args extends unknown[], Result>(mutation: {
-  send: (...args: Args) => Promise<Result>
-  invalidates: readonly ChangeDomain[] | ((result: Result, ...args: Args) => readonly ChangeDomain[])
-  after?: (result: Result, ...args: Args) => unknown
-}): (...args: Args) => Promise<Result> {
-  const { send, invalidates, after } = mutation
+export function defineMutation<Args extends unknown[], Result>(
+  mutation: Mutation<Args, Result>,
+): (...args: Args) => Promise<Result> {
+  const { send, invalidates, effect, after } = mutation
+  const stale = (result: Result | undefined, args: Args) =>
+    typeof invalidates === 'function' ? invalidates(result, ...args) : invalidates
+
+  const show = (result: Result | undefined, args: Args) =>
+    inTime(invalidateResources(stale(result, args)), SHOWN_MS).catch(() => {})
+
+  /** What the change has answered, as far as the server shows it. */
+  async function recover(args: Args, error: unknown): Promise<Result> {
+    const epoch = accountEpoch.value
+    const found = effect && (await findEffect(() => effect(...args)))
+    if (epoch !== accountEpoch.value) throw accountSwitched()
+    if (found) return found.answer
+    await show(undefined, args)
+    // The server may do it yet.
+    setTimeout(() => epoch === accountEpoch.value && void show(undefined, args), STILL_AT_WORK_MS)
+    throw error
+  }
+
   return async (...args) => {
-    const result = await send(...args)
-    invalidateResources(typeof invalidates === 'function' ? invalidates(result, ...args) : invalidates)
-    try {
-      await after?.(result, ...args)
-    } catch {
-      // The change itself has happened.
-    }
+    const result = await send(...args).catch((error: unknown) => {
+      if (isOutcomeUnknown(error)) return recover(args, error)
+      throw error
+    })
+    // Neither a list that can't be read nor a failure in what follows undoes the change.
+    await Promise.allSettled([show(result, args), (async () => after?.(result, ...args))()])
     return result
   }
 }

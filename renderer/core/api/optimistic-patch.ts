@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
-import { accountEpoch, onAccountReset, queryCache, type accountKey } from '../data'
+import { accountEpoch, onAccountReset } from '../data'
+import { isOutcomeUnknown } from './outcome'
 
 interface FieldEdit {
   /** Of the latest edit; an older one that settles later leaves the field alone. */
@@ -14,18 +15,16 @@ interface FieldEdit {
  * and a failed edit takes back exactly those fields that no newer edit has touched.
  */
 export function optimisticPatch<T extends object>(options: {
-  key: () => ReturnType<typeof accountKey>
-  send: (fields: Partial<T>) => Promise<T>
-  /** The record while nothing is cached. */
-  fallback: () => T
-  /** For a record that is kept outside the cache. */
-  accessor?: { get: () => T; set: (record: T) => void }
-}) {
-  const { key, send, fallback } = options
-  const record = options.accessor ?? {
-    get: () => queryCache().getQueryData<T>(key()) ?? fallback(),
-    set: (next: T) => queryCache().setQueryData(key(), next),
+  record: {
+    get: () => T
+    /** Also over the answers of reads that are under way: they may be older than the edit. */
+    change: (fields: Partial<T>) => void
+    /** Asks the server which values it has. */
+    reload: () => Promise<unknown>
   }
+  send: (fields: Partial<T>) => Promise<T>
+}) {
+  const { record, send } = options
   const edits = new Map<string, FieldEdit>()
   const running = ref(0)
   const error = shallowRef<unknown>(null)
@@ -43,8 +42,6 @@ export function optimisticPatch<T extends object>(options: {
     const epoch = accountEpoch.value
     const before = record.get() as Record<string, unknown>
     const mine = ++version
-    // A fetch that runs now would bring the old values back.
-    queryCache().cancelQueries({ key: key(), exact: true })
     const touched = Object.keys(fields).map((name) => {
       const edit = edits.get(name) ?? { version: mine, inFlight: 0, confirmed: undefined }
       if (edit.inFlight === 0) edit.confirmed = before[name]
@@ -53,7 +50,7 @@ export function optimisticPatch<T extends object>(options: {
       edits.set(name, edit)
       return [name, edit] as const
     })
-    record.set({ ...record.get(), ...fields })
+    record.change(fields)
     running.value += 1
     error.value = null
 
@@ -80,7 +77,8 @@ export function optimisticPatch<T extends object>(options: {
           if (stored) edit.confirmed = stored[name]
           if (edit.version === mine) settled[name] = edit.confirmed
         }
-        record.set({ ...record.get(), ...settled })
+        record.change(settled as Partial<T>)
+        if (isOutcomeUnknown(error.value)) void record.reload().catch(() => {})
       }
     }
   }

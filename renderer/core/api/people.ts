@@ -1,42 +1,61 @@
 import type {
   BlockEntry,
   FriendRequests,
+  PlayerCard,
   PlayerRatings,
   SocialPreferences,
 } from '@vostrala/api/records/social'
 import { communityApi } from './families'
-import { defineMutation } from './mutation'
+import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
 
 export const listFriends = async () => (await communityApi.listFriends()).items ?? []
 export async function listFriendRequests(): Promise<FriendRequests> {
-  const { incoming, outgoing } = await communityApi.listFriendRequests()
-  return { incoming: incoming ?? [], outgoing: outgoing ?? [] }
+  return withLists(await communityApi.listFriendRequests(), 'incoming', 'outgoing')
 }
 
-export async function postFriendRequest(
-  userId: number,
-  { message = '', source = 'search' } = {},
-): Promise<void> {
-  await communityApi.createFriendRequest({ user_id: userId, message, source })
-}
-export async function acceptFriendRequest(id: number): Promise<void> {
-  await communityApi.acceptFriendRequest(id)
-}
-export async function rejectFriendRequest(id: number): Promise<void> {
-  await communityApi.rejectFriendRequest(id)
-}
-export async function cancelFriendRequest(id: number): Promise<void> {
-  await communityApi.cancelFriendRequest(id)
-}
-export async function setFriendRemark(
-  userId: number,
-  body: { remark?: string; group_name?: string | null },
-): Promise<void> {
-  await communityApi.setFriendRemark(userId, body)
-}
-export async function deleteFriend(userId: number): Promise<void> {
-  await communityApi.deleteFriend(userId)
-}
+export const sendFriendRequest = defineMutation({
+  send: async (userId: number, { message = '', source = 'search' } = {}): Promise<void> => {
+    await communityApi.createFriendRequest({ user_id: userId, message, source })
+  },
+  invalidates: ['friends', 'friend-requests'],
+  effect: async (userId) =>
+    happened((await listFriendRequests()).outgoing.some((request) => request.user_id === userId)),
+})
+
+/** An answered or withdrawn request is gone from the lists. */
+const endRequest = (send: (id: number) => Promise<unknown>) =>
+  defineMutation({
+    send: async (id: number): Promise<void> => {
+      await send(id)
+    },
+    invalidates: ['friends', 'friend-requests'],
+    effect: async (id) => {
+      const { incoming, outgoing } = await listFriendRequests()
+      return happened(![...incoming, ...outgoing].some((request) => request.id === id))
+    },
+  })
+export const acceptFriendRequest = endRequest((id) => communityApi.acceptFriendRequest(id))
+export const rejectFriendRequest = endRequest((id) => communityApi.rejectFriendRequest(id))
+export const cancelFriendRequest = endRequest((id) => communityApi.cancelFriendRequest(id))
+
+export const setFriendRemark = defineMutation({
+  send: async (userId: number, body: { remark?: string; group_name?: string | null }): Promise<void> => {
+    await communityApi.setFriendRemark(userId, body)
+  },
+  invalidates: [],
+  effect: async (userId, { remark, group_name }) => {
+    const friend = (await listFriends()).find(({ user_id }) => user_id === userId)
+    return happened(friend?.remark === remark && friend?.group_name === group_name)
+  },
+})
+export const deleteFriend = defineMutation({
+  send: async (userId: number): Promise<void> => {
+    await communityApi.deleteFriend(userId)
+  },
+  invalidates: ['friends'],
+  effect: async (userId) => happened(!(await listFriends()).some(({ user_id }) => user_id === userId)),
+})
 
 export const listBlocks = async () => (await communityApi.listBlocks()).items ?? []
 export const blockUser = defineMutation({
@@ -55,9 +74,9 @@ export const getSocialPreferences = () => communityApi.getSocialPreferences()
 export const updateSocialPreferences = (changes: Partial<SocialPreferences>) =>
   communityApi.updateSocialPreferences(changes)
 
-export const getPlayer = (userId: number) => communityApi.getPlayer(userId)
+export const getPlayer = async (userId: number): Promise<PlayerCard> =>
+  withLists(await communityApi.getPlayer(userId), 'medal_displays')
 export const findPlayerByPassport = (passportId: string) => communityApi.findPlayerByPassport(passportId)
 export async function getPlayerRatings(userId: number): Promise<PlayerRatings> {
-  const { summary, items } = await communityApi.playerRatings(userId, { page_size: 20 })
-  return { summary, items: items ?? [] }
+  return withLists(await communityApi.playerRatings(userId, { page_size: 20 }), 'items')
 }

@@ -1,8 +1,8 @@
 import type { CurrentUser } from '@vostrala/api/records/session'
 import { defineStore } from 'pinia'
-import { accountKey, storeContainer, useAccount } from '../data'
+import { storeContainer, useAccount } from '../data'
 import { apiRequest } from '../request'
-import { checkUser, signInLimit } from '../session'
+import { changeUser, checkUser, refreshMe } from '../session'
 import { optimisticPatch } from './optimistic-patch'
 
 function signedInUser(): CurrentUser {
@@ -13,12 +13,9 @@ function signedInUser(): CurrentUser {
 
 const useStore = defineStore('profile-actions', () => {
   const { mutateAsync, isLoading, error } = optimisticPatch({
-    key: () => accountKey('profile'),
-    // The next save waits for this one: without an end, a stalled connection would hold all of them.
+    record: { get: signedInUser, change: changeUser, reload: refreshMe },
     send: async (fields) =>
-      checkUser(await apiRequest<CurrentUser>('/me', { method: 'PATCH', body: fields, ...signInLimit })),
-    fallback: signedInUser,
-    accessor: { get: signedInUser, set: (user) => (useAccount().currentUser = user) },
+      checkUser(await apiRequest<CurrentUser>('/me', { method: 'PATCH', body: fields })),
   })
   return { save: mutateAsync, saving: isLoading, error }
 })

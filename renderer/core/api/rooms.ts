@@ -1,6 +1,18 @@
-import type { PointsRange, RoomCreateRequest } from '@vostrala/api/records/rooms'
+import { ApiError } from '@vostrala/api/error'
+import type { Sent } from '@vostrala/api/records/page'
+import type {
+  PointsRange,
+  RecentRoomsPage,
+  RoomCreateRequest,
+  RoomInviteResult,
+  RoomListPage,
+  RoomSummary,
+  SettleResult,
+} from '@vostrala/api/records/rooms'
+import { fetchMe } from '../session'
 import { communityApi, contentApi, conversationApi, roomApi } from './families'
-import { defineMutation } from './mutation'
+import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
 import { normalizeRoomDetail } from './room-detail'
 
 export interface RoomForm extends Partial<PointsRange> {
@@ -39,6 +51,13 @@ export const createRoom = defineMutation({
       }),
     ),
   invalidates: ['ticket-status', 'ticket-ledger'],
+  // Nobody is in two rooms: the one that the user is in and hosts is theirs, and its name tells it from an older one.
+  effect: async ({ title, game }) => {
+    const { user, active_room } = await fetchMe()
+    if (active_room?.title !== title) return null
+    const room = await getRoom(active_room.id)
+    return room.host_user_id === user.id && room.game === game ? { answer: room } : null
+  },
 })
 
 export interface RoomFilters {
@@ -53,84 +72,100 @@ export interface RoomFilters {
   hide_password?: boolean
 }
 
-export const listRooms = ({ club_id, page, hide_locked, hide_password, ...filters }: RoomFilters = {}) =>
-  roomApi.playerRoomListRooms({
-    ...filters,
+const readSummary = (room: Sent<RoomSummary>): RoomSummary => withLists(room, 'tags')
+
+export async function listRooms(filters: RoomFilters = {}): Promise<RoomListPage> {
+  const { club_id, page, hide_locked, hide_password, ...others } = filters
+  const reply = await roomApi.playerRoomListRooms({
+    ...others,
     club_id: club_id?.toString(),
     page: page?.toString(),
     hide_locked: hide_locked ? 'true' : undefined,
     hide_password: hide_password ? 'true' : undefined,
     page_size: '50',
   })
+  return { ...reply, items: (reply.items ?? []).map(readSummary) }
+}
+export const listClubRooms = async (clubId: number) => (await listRooms({ club_id: clubId })).items
 
-export const listRoomGames = (clubId?: number | null, mode = 'p2p') =>
-  roomApi.playerRoomListRoomGames({ club_id: clubId?.toString(), mode })
+export const RECENT_ROOMS_PER_PAGE = 5
+export async function playerRoomListRecentRooms(
+  page: number,
+  signal?: AbortSignal,
+): Promise<RecentRoomsPage> {
+  const paging = { page, page_size: String(RECENT_ROOMS_PER_PAGE) }
+  return withLists(await roomApi.playerRoomListRecentRooms(paging, { signal }), 'items')
+}
+
+export const listRoomGames = async (clubId?: number | null, mode = 'p2p') =>
+  withLists(await roomApi.playerRoomListRoomGames({ club_id: clubId?.toString(), mode }), 'items')
 
 export const getRoomStats = () => roomApi.playerRoomRoomStats()
 export const getRoom = async (id: number, signal?: AbortSignal) =>
   normalizeRoomDetail(await roomApi.playerRoomGetRoom(id, { signal }))
-export const getRoomInvitePreview = (id: number, signal?: AbortSignal) =>
-  roomApi.playerRoomGetRoomInvitePreview(id, { signal })
+export const getRoomInvitePreview = async (id: number, signal?: AbortSignal) =>
+  readSummary(await roomApi.playerRoomGetRoomInvitePreview(id, { signal }))
 export const resolveRoomCode = async (code: string, signal?: AbortSignal) =>
   (await roomApi.playerRoomResolveRoomCode(code, { signal })).id
 
-export const joinRoom = async (id: number, password?: string, staffConfirmed?: boolean) =>
-  normalizeRoomDetail(
-    await roomApi.playerRoomJoinRoom(id, {
-      password: password || undefined,
-      club_staff_confirmed: staffConfirmed,
-    }),
-  )
+export const joinRoom = defineMutation({
+  send: async (id: number, password?: string, staffConfirmed?: boolean) =>
+    normalizeRoomDetail(
+      await roomApi.playerRoomJoinRoom(id, {
+        password: password || undefined,
+        club_staff_confirmed: staffConfirmed,
+      }),
+    ),
+  invalidates: [],
+  effect: async (id) => {
+    const room = await getRoom(id)
+    // Only members are sent the notice.
+    return room.notice == null ? null : { answer: room }
+  },
+})
 
+interface RoomInvitation {
+  roomId: number
+  userIds?: number[]
+  clubIds?: number[]
+}
 export const inviteToRoom = defineMutation({
-  send: ({
-    roomId,
-    userIds = [],
-    clubIds = [],
-  }: {
-    roomId: number
-    userIds?: number[]
-    clubIds?: number[]
-  }) => conversationApi.inviteToRoom(roomId, { user_ids: userIds, club_ids: clubIds }),
+  send: async ({ roomId, userIds = [], clubIds = [] }: RoomInvitation): Promise<RoomInviteResult> => {
+    const body = { user_ids: userIds, club_ids: clubIds }
+    return withLists(await conversationApi.inviteToRoom(roomId, body), 'sent', 'failed')
+  },
   invalidates: [],
 })
 
-export const leaveRoom = (id: number) => roomApi.playerRoomLeaveRoom(id)
-export const dismissRoom = (id: number) => roomApi.playerRoomDismissRoom(id)
-
-export async function lockRoom(id: number, locked: boolean): Promise<void> {
-  await roomApi.playerRoomLockRoom(id, { locked })
-}
-export async function updateRoomForceRelay(id: number, forceRelay: boolean): Promise<void> {
-  await roomApi.playerRoomSetRoomForceRelay(id, { force_relay: forceRelay })
-}
-export const setRoomNotice = async (id: number, notice: string) =>
-  (await roomApi.playerRoomSetRoomNotice(id, { notice })).notice
-
-export const setRoomPoints = defineMutation({
-  send: async (id: number, range: PointsRange): Promise<PointsRange> => ({
-    min_points: null,
-    max_points: null,
-    ...(await roomApi.playerRoomSetRoomPoints(id, range)),
-  }),
-  invalidates: ['rooms', 'club-rooms', 'invite-room', 'join-code-room'],
+export const leaveRoom = defineMutation({
+  send: async (id: number): Promise<SettleResult> =>
+    withLists(await roomApi.playerRoomLeaveRoom(id), 'new_medals'),
+  invalidates: [],
+  // What the stay has earned was in the lost answer; the growth page has it too.
+  effect: async (id) => {
+    const nothing = { settled: false, exp: 0, minutes: 0, game: '', total_exp: 0, new_medals: [] }
+    return (await fetchMe()).active_room?.id === id ? null : { answer: nothing }
+  },
 })
 
-export const createRoomStreamLink = (id: number, title: string, url: string) =>
-  roomApi.playerRoomCreateRoomStreamLink(id, { title, url })
-export const deleteRoomStreamLink = (id: number, linkId: number) =>
-  roomApi.playerRoomDeleteRoomStreamLink(id, linkId)
-
-export const listDepartedMembers = (id: number) => roomApi.playerRoomListDepartedMembers(id)
-export const kickRoomMember = async (id: number, userId: number, ban = false) =>
-  normalizeRoomDetail(await roomApi.playerRoomKickRoomMember(id, { user_id: userId, ban }))
-export const transferRoomHost = async (id: number, userId: number) =>
-  normalizeRoomDetail(await roomApi.playerRoomTransferRoomHost(id, { user_id: userId }))
-
-export async function setRoomTags(id: number, tags: string[]) {
-  const reply = await communityApi.setRoomTags(id, { tags })
-  return { ...reply, tags: reply.tags ?? [] }
+async function isClosed(id: number): Promise<boolean> {
+  try {
+    return (await getRoom(id)).status === 'closed'
+  } catch (error) {
+    if (error instanceof ApiError && error.status === 404) return true
+    throw error
+  }
 }
+export const dismissRoom = defineMutation({
+  send: async (id: number): Promise<void> => {
+    await roomApi.playerRoomDismissRoom(id)
+  },
+  invalidates: [],
+  effect: async (id) => happened(await isClosed(id)),
+})
+
+export const listDepartedMembers = async (id: number) =>
+  withLists(await roomApi.playerRoomListDepartedMembers(id), 'members')
 
 export async function getGameTags(game: string) {
   const { items, max_per_room } = await contentApi.getGameTags({ game })
@@ -147,7 +182,7 @@ export async function matchRooms({
   club_id?: number | null
 }) {
   const { items } = await communityApi.matchRooms({ game, tags: tags?.join(','), club_id })
-  return (items ?? []).map((room) => ({ ...room, tags: room.tags ?? [] }))
+  return (items ?? []).map((room) => withLists(room, 'tags'))
 }
 
 export const listClubRoomEvents = async (clubId: number) =>

@@ -1,30 +1,94 @@
-import type { VoicePolicy } from '@vostrala/api/records/voice'
+import type { RoomDetail } from '@vostrala/api/records/rooms'
+import type { VoicePolicy, VoiceToken } from '@vostrala/api/records/voice'
 import { conversationApi } from './families'
+import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
 import { normalizeRoomDetail } from './room-detail'
+import { getRoom } from './rooms'
 
-export const getVoiceToken = (roomId: number) => conversationApi.voiceToken(roomId)
-export async function muteRoomMember(roomId: number, userId: number, muted: boolean): Promise<void> {
-  await conversationApi.muteRoomMember(roomId, { user_id: userId, muted })
-}
-export const setRoomVoicePolicy = (roomId: number, { mute_all, allow_unmute }: VoicePolicy) =>
-  conversationApi.setRoomVoicePolicy(roomId, { mute_all, allow_unmute })
+export const getVoiceToken = async (roomId: number): Promise<VoiceToken> =>
+  withLists(await conversationApi.voiceToken(roomId), 'ice_servers', 'participants')
 
+export const muteRoomMember = defineMutation({
+  send: async (roomId: number, userId: number, muted: boolean): Promise<void> => {
+    await conversationApi.muteRoomMember(roomId, { user_id: userId, muted })
+  },
+  invalidates: [],
+  effect: async (roomId, userId, muted) => {
+    const { members } = await getRoom(roomId)
+    return happened(members.some((member) => member.user_id === userId && member.voice_muted === muted))
+  },
+})
+
+export const setRoomVoicePolicy = defineMutation({
+  send: (roomId: number, { mute_all, allow_unmute }: VoicePolicy) =>
+    conversationApi.setRoomVoicePolicy(roomId, { mute_all, allow_unmute }),
+  invalidates: [],
+  effect: async (roomId, policy) => {
+    const { voice_mute_all, voice_allow_unmute } = await getRoom(roomId)
+    const holds = voice_mute_all === policy.mute_all && voice_allow_unmute === policy.allow_unmute
+    return holds ? { answer: policy } : null
+  },
+})
+
+/** The teams' store reads these snapshots and those of the pushes in one place. */
 export const listRoomTeams = (roomId: number) => conversationApi.roomTeams(roomId)
-export const createRoomTeam = (roomId: number, userId: number) =>
-  conversationApi.createRoomTeam(roomId, { user_id: userId })
-export const setRoomMemberTeam = (roomId: number, userId: number, teamId: number) =>
-  conversationApi.setRoomMemberTeam(roomId, userId, { team_id: teamId })
+
+async function snapshotWithMember(roomId: number, userId: number, isThere: (teamId: number) => boolean) {
+  const answer = await listRoomTeams(roomId)
+  const membership = answer.memberships?.find(({ user_id }) => user_id === userId)
+  return isThere(membership?.team_id ?? 0) ? { answer } : null
+}
+
+/** `known`: the ids of the teams that there were before, by which the new one is told if its answer gets lost. */
+export const createRoomTeam = defineMutation({
+  send: (roomId: number, userId: number, _known: readonly number[]) =>
+    conversationApi.createRoomTeam(roomId, { user_id: userId }),
+  invalidates: [],
+  effect: (roomId, userId, known) =>
+    snapshotWithMember(roomId, userId, (teamId) => teamId !== 0 && !known.includes(teamId)),
+})
+export const setRoomMemberTeam = defineMutation({
+  send: (roomId: number, userId: number, teamId: number) =>
+    conversationApi.setRoomMemberTeam(roomId, userId, { team_id: teamId }),
+  invalidates: [],
+  effect: (roomId, userId, wanted) => snapshotWithMember(roomId, userId, (teamId) => teamId === wanted),
+})
 
 export const listRoomMatches = async (roomId: number) =>
   (await conversationApi.listRoomMatches(roomId)).items ?? []
-export const setRoomMatch = async (roomId: number, matchId: number | null) =>
-  normalizeRoomDetail(await conversationApi.setRoomMatch(roomId, { match_id: matchId }))
+export const setRoomMatch = defineMutation({
+  send: async (roomId: number, matchId: number | null): Promise<RoomDetail> =>
+    normalizeRoomDetail(await conversationApi.setRoomMatch(roomId, { match_id: matchId })),
+  invalidates: [],
+  effect: async (roomId, matchId) => {
+    const answer = await getRoom(roomId)
+    return (answer.current_match?.id ?? null) === matchId ? { answer } : null
+  },
+})
 
 export const getRoomMediaAvailability = (roomId: number) => conversationApi.roomMediaAvailability(roomId)
-export const startMatchMedia = (matchId: number, withGameAudio: boolean) =>
+
+const requestPublisher = (matchId: number, withGameAudio: boolean) =>
   conversationApi.startMatchMedia(matchId, { with_game_audio: withGameAudio })
-export async function stopMatchMedia(publisherId: number): Promise<void> {
+/**
+ * Asked again, the server gives the publisher that it has already made for this user. Only so can one whose answer
+ * got lost be stopped: nothing else tells its id.
+ */
+export const startMatchMedia = defineMutation({
+  send: requestPublisher,
+  invalidates: [],
+  effect: async (...request) => ({ answer: await requestPublisher(...request) }),
+})
+
+const stopPublisher = async (publisherId: number): Promise<void> => {
   await conversationApi.stopMatchMedia(publisherId)
 }
+/** Stopped twice is stopped; one that goes on has nobody left who knows its id. */
+export const stopMatchMedia = defineMutation({
+  send: stopPublisher,
+  invalidates: [],
+  effect: async (publisherId) => ({ answer: await stopPublisher(publisherId) }),
+})
 export const getMatchMediaStatus = (publisherId: number) =>
   conversationApi.matchMediaPublisherStatus(publisherId)

@@ -1,4 +1,4 @@
-import { readonly, ref } from 'vue'
+import { readonly, ref, type Ref } from 'vue'
 
 const epoch = ref(0)
 const resets: (() => void)[] = []
@@ -13,6 +13,13 @@ export const accountSignal = (): AbortSignal => lifetime.signal
 /** Whatever belongs to the signed-in account registers here how it is emptied. */
 export function onAccountReset(reset: () => void): void {
   resets.push(reset)
+}
+
+/** State of the signed-in account. The next one finds it as new, without anybody having to remember that. */
+export function accountState<T>(make: () => T): Ref<T> {
+  const state = ref(make()) as Ref<T>
+  onAccountReset(() => (state.value = make()))
+  return state
 }
 
 export function raiseAccountEpoch(): void {

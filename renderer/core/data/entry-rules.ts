@@ -6,7 +6,14 @@ import { isGone } from './retry-rules'
 
 /** What the cache and its plugins leave undone when a fetch fails or its view goes. Runs after the retry plugin. */
 export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
+  /** What each entry held when its fetch failed. */
+  const held = new WeakMap<object, unknown>()
+
   queryCache.$onAction(({ name, args, after, onError }) => {
+    if (name === 'setEntryState') {
+      const [entry, state] = args
+      if (state.status === 'error') held.set(entry, state.data)
+    }
     if (name === 'fetch') {
       const [entry] = args
       const { when, placeholderData } = entry
@@ -15,6 +22,10 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
           // A failure is no fresh answer: a view that comes back while the retry waits must fetch again.
           entry.when = when
           entry.placeholderData = placeholderData
+          // The retry plugin puts back what was there when the fetch began, without what was pushed since.
+          const data = held.get(entry)
+          const state = entry.state.value
+          if (data !== state.data) entry.state.value = { ...state, data } as typeof state
           return
         }
         const { data } = entry.state.value

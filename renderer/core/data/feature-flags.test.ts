@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, ref, type App } from 'vue'
 import {
-  accountEpoch,
   featureAllowsPath,
   featureFlags,
   installDataLayer,
@@ -9,6 +8,9 @@ import {
   resetAccountData,
   startFeatureFlags,
 } from '.'
+
+const query = vi.hoisted(() => vi.fn())
+vi.mock('../request', async (original) => ({ ...(await original<object>()), apiRequest: query }))
 
 let app: App
 const visible = ref(true)
@@ -26,8 +28,8 @@ afterEach(() => {
 })
 
 test('only a plain true switches a feature on, and an account switch switches all off at once', async () => {
-  const query = vi.fn().mockResolvedValue({ invoices: true, payments: 'true', sms: 1, unknown: true })
-  await startFeatureFlags(app, accountEpoch, query, visible).ready
+  query.mockReset().mockResolvedValue({ invoices: true, payments: 'true', sms: 1, unknown: true })
+  await startFeatureFlags(app, visible).ready
   expect(featureFlags).toMatchObject({ invoices: true, payments: false, sms: false })
   expect(featureAllowsPath('/profile/invoices')).toBe(true)
 
@@ -39,8 +41,8 @@ test('only a plain true switches a feature on, and an account switch switches al
 })
 
 test('the flags are asked for again when they or everything changed, not for other changes', async () => {
-  const query = vi.fn().mockResolvedValue({})
-  await startFeatureFlags(app, accountEpoch, query, visible).ready
+  query.mockReset().mockResolvedValue({})
+  await startFeatureFlags(app, visible).ready
   for (const names of [['clubs'], ['features'], null]) await refreshResources(names)
   expect(query).toHaveBeenCalledTimes(3)
 })
@@ -49,8 +51,8 @@ test.each([
   ['a moment', 1000],
   ['an hour', 3_600_000],
 ])('a window that lies in the tray for %s asks nothing until it is shown', async (_case, ms) => {
-  const query = vi.fn().mockResolvedValue({})
-  await startFeatureFlags(app, accountEpoch, query, visible).ready
+  query.mockReset().mockResolvedValue({})
+  await startFeatureFlags(app, visible).ready
   visible.value = false
   await vi.advanceTimersByTimeAsync(ms)
   expect(query).toHaveBeenCalledTimes(1)
@@ -63,8 +65,8 @@ test.each([
 
 test('an answer asked for by the old account changes nothing', async () => {
   let answer!: (flags: object) => void
-  const query = vi.fn(() => new Promise<object>((resolve) => (answer = resolve)))
-  startFeatureFlags(app, accountEpoch, query, visible)
+  query.mockReset().mockImplementation(() => new Promise((resolve) => (answer = resolve)))
+  startFeatureFlags(app, visible)
   const late = answer
   resetAccountData()
   await vi.advanceTimersByTimeAsync(0)
@@ -76,9 +78,10 @@ test('an answer asked for by the old account changes nothing', async () => {
 test.each([
   ['fails', () => Promise.reject(new Error('offline')), 0],
   ['hangs', () => new Promise(() => {}), 5000],
-])('the page starts when the first answer %s', async (_case, query, after) => {
+])('the page starts when the first answer %s', async (_case, ask, after) => {
+  query.mockReset().mockImplementation(ask)
   const started = vi.fn()
-  void startFeatureFlags(app, accountEpoch, query, visible).ready.then(started)
+  void startFeatureFlags(app, visible).ready.then(started)
   await vi.advanceTimersByTimeAsync(after)
   expect(started).toHaveBeenCalled()
 })

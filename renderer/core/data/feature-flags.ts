@@ -1,6 +1,8 @@
 import { useQuery } from '@pinia/colada'
 import type { FeatureFlags } from '@vostrala/api/records/session'
 import { effectScope, reactive, watch, type App, type Ref } from 'vue'
+import { apiRequest } from '../request'
+import { accountEpoch } from './account-epoch'
 
 /** What the server switches on for this account; everything is off until it says so. */
 export const featureFlags = reactive<FeatureFlags>({
@@ -39,8 +41,6 @@ const FIRST_ANSWER_MS = 5000
  */
 export function startFeatureFlags(
   app: App,
-  epoch: Readonly<Ref<number>>,
-  query: (context: { signal: AbortSignal }) => Promise<unknown>,
   /** The shell's word on the window: `document.hidden` stays false in the tray. */
   visible: Readonly<Ref<boolean>>,
 ): { ready: Promise<unknown>; dispose: () => void } {
@@ -48,8 +48,8 @@ export function startFeatureFlags(
   const dispose = () => scope.stop()
   const start = () => {
     const flags = useQuery({
-      key: () => ['features', epoch.value],
-      query,
+      key: () => ['features', accountEpoch.value],
+      query: () => apiRequest('/public/features'),
       staleTime: 60_000,
       gcTime: 0,
       autoRefetch: true,
@@ -57,7 +57,7 @@ export function startFeatureFlags(
       enabled: () => visible.value,
     })
     watch(visible, (shown) => shown && void flags.refetch(), { flush: 'sync' })
-    watch(epoch, () => applyFlags(null), { flush: 'sync' })
+    watch(accountEpoch, () => applyFlags(null), { flush: 'sync' })
     watch(flags.data, applyFlags, { immediate: true })
     return Promise.race([flags.refresh(), new Promise((resolve) => setTimeout(resolve, FIRST_ANSWER_MS))])
   }

@@ -2,7 +2,7 @@ import type { UseQueryEntry } from '@pinia/colada'
 import { accountEpoch } from './account-epoch'
 import { queryCache } from './cache'
 import { isEnabled, isOneShot, refreshOneEntry } from './refresh-entry'
-import { accountKey, type ResourceName } from './resource-names'
+import { accountKey, type ResourceName, type ResourceParam } from './resource-names'
 
 export interface LobbyChange {
   game?: string
@@ -10,9 +10,9 @@ export interface LobbyChange {
   clubId?: number | null
 }
 
-/** The cached entries of a resource, whatever their parameters. */
-export const entriesOf = (name: ResourceName): UseQueryEntry[] =>
-  queryCache().getEntries({ key: accountKey(name) })
+/** The cached entries of a resource whose parameters begin with the given ones. */
+export const entriesOf = (name: ResourceName, params?: readonly ResourceParam[]): UseQueryEntry[] =>
+  queryCache().getEntries({ key: accountKey(name, params) })
 
 /** Rooms behind invite cards are polled by the cards themselves. */
 const selfRefreshing = ['invite-room', 'invite-room-code']

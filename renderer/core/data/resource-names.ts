@@ -1,6 +1,9 @@
 import { accountEpoch } from './account-epoch'
 
-/** Account resources that the page queries, by the view family that owns them. */
+/**
+ * Account resources that the page queries, by the view family that owns them. What stands behind a slash is refreshed
+ * and forgotten together with what stands before it.
+ */
 export type ResourceName =
   // account and profile
   | 'identities'
@@ -12,9 +15,10 @@ export type ResourceName =
   | 'exp-ledger'
   | 'leaderboard'
   | 'player-card'
-  | 'profile'
+  | 'player-card/ratings'
   // rooms
   | 'rooms'
+  | 'rooms/recent'
   | 'room-stats'
   | 'room-detail'
   | 'room-events'
@@ -34,8 +38,11 @@ export type ResourceName =
   | 'club-pricing'
   | 'club-gatherings'
   | 'club-checkin'
+  | 'club-checkin/reward'
   | 'club-campaigns'
+  | 'club-campaigns/all'
   | 'events'
+  | 'events/featured'
   | 'event-detail'
   | 'event-bracket'
   | 'event-teams'
@@ -76,9 +83,12 @@ export type ResourceParam = string | number | boolean | null
 
 export type AccountKey = ['account', number, string, ...ResourceParam[]]
 
+const pathOf = (name: ResourceName) => name.split('/') as [string]
+
 /** The cache key of an account resource; it holds for the present account only. */
 export function accountKey(name: ResourceName, params: readonly ResourceParam[] = []): AccountKey {
-  return ['account', accountEpoch.value, name, ...params]
+  return ['account', accountEpoch.value, ...pathOf(name), ...params]
 }
 
-export const paramsOf = ([, , , ...params]: AccountKey): ResourceParam[] => params
+export const paramsOf = (name: ResourceName, key: readonly unknown[]): readonly ResourceParam[] =>
+  key.slice(2 + pathOf(name).length) as ResourceParam[]

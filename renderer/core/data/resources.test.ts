@@ -1,10 +1,10 @@
 import { ApiError } from '@vostrala/api/error'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp, effectScope, h, ref, type App } from 'vue'
+import { NoAnswerError } from '../request'
 import {
   applyClubOnlineCounts,
-  cachedRef,
-  fetchResource,
+  createResources,
   installDataLayer,
   notifyResourceChange,
   onResourceChange,
@@ -12,9 +12,10 @@ import {
   refreshLobbyRooms,
   refreshResources,
   resetAccountData,
+  resource,
   useAccount,
   useFeedback,
-  useResource,
+  useLatest,
   type Resource,
   type ResourceName,
 } from '.'
@@ -22,20 +23,28 @@ import type { ResourceParam } from './resource-names'
 
 const apps: App[] = []
 
+type Query<T> = (context: { signal: AbortSignal; params: readonly ResourceParam[] }) => Promise<T>
+
+/** The page's functions for one resource, which this query answers. */
+const resourcesOf = <T>(name: ResourceName, query: Query<T>) =>
+  createResources({
+    [name]: resource((params: readonly ResourceParam[], signal) => query({ signal, params })),
+  } as { friends: ReturnType<typeof resource<T, null, readonly ResourceParam[]>> })
+
 function signIn(id: number) {
   useAccount().currentUser = { id } as never
 }
 
 /** Shows a resource on screen; `shown` 0 takes the view away, another number puts a new one in its place. */
 function show<T>(
-  query: (context: { signal: AbortSignal; params: readonly ResourceParam[] }) => Promise<T>,
+  query: Query<T>,
   { name = 'clubs' as ResourceName, params = () => [] as (string | number)[], options = {} } = {},
 ) {
   const shown = ref(1)
   const view = { shown } as { shown: typeof shown; current: Resource<T, null> }
   const Screen = {
     setup() {
-      view.current = useResource(name, params, query, () => null, true, options)
+      view.current = resourcesOf(name, query).useResource(name as 'friends', params, options)
       return () => h('p')
     },
   }
@@ -76,6 +85,7 @@ test.each([
   ['a refusal without a word', new ApiError(400, { error: { message: '' } }), 1],
   ['a broken network', new TypeError('Failed to fetch'), 4],
   ['a server in trouble', new ApiError(503), 4],
+  ['a silent server', new NoAnswerError(), 1],
 ])('%s: %o, so the request is sent %i times', async (_case, error, times) => {
   const query = vi.fn().mockRejectedValue(error)
   const view = show(query)
@@ -260,7 +270,7 @@ test.each<[string, ResourceName, number, number]>([
 test('an account that goes leaves neither its data nor anybody who waits for it', async () => {
   const query = vi.fn().mockRejectedValue(new ApiError(429, {}, '3600'))
   show(query)
-  await fetchResource('friends', async () => 'of account 1')
+  await resourcesOf('friends', async () => 'of account 1').fetchResource('friends', [])
   await settle()
   const ended = vi.fn()
   void refreshResources(['clubs']).then(ended)
@@ -346,30 +356,91 @@ test('a change is announced to those who asked for its domain, while they and th
 
 test('a single fetch takes a fresh answer unless forced, and gives way to a newer one', async () => {
   const { answers, query } = slowQuery<string>()
-  const first = fetchResource('friends', query, true)
-  const second = fetchResource('friends', query, true)
+  const { fetchResource, cachedRef } = resourcesOf('friends', query)
+  const first = fetchResource('friends', [], { force: true })
+  const second = fetchResource('friends', [], { force: true })
   answers[1]!('newest')
   expect(await Promise.all([first, second])).toEqual(['newest', 'newest'])
-  expect(await fetchResource('friends', query)).toBe('newest')
+  expect(await fetchResource('friends', [])).toBe('newest')
   expect(query).toHaveBeenCalledTimes(2)
-  expect(cachedRef('friends', () => '').value).toBe('newest')
+  expect(cachedRef('friends', []).value).toBe('newest')
 })
 
 test('a single fetch that its caller gives up stays given up', async () => {
   const query = vi.fn().mockRejectedValue(new DOMException('', 'AbortError'))
-  await expect(fetchResource('friends', query)).rejects.toThrow()
+  await expect(resourcesOf('friends', query).fetchResource('friends', [])).rejects.toThrow()
   expect(query).toHaveBeenCalledTimes(1)
 })
 
 test('a single fetch ends with the account', async () => {
-  const fetched = fetchResource('friends', slowQuery().query)
+  const fetched = resourcesOf('friends', slowQuery().query).fetchResource('friends', [])
   resetAccountData()
   await expect(fetched).rejects.toThrow('请求已取消')
 })
 
 test("a single fetch that ignores its signal doesn't hand the last account's answer to the next", async () => {
-  await fetchResource('friends', async () => 'of account 1')
-  const fetched = fetchResource('friends', async () => 'of account 1, newer', true)
+  const { fetchResource } = resourcesOf('friends', async () => 'of account 1')
+  await fetchResource('friends', [])
+  const fetched = fetchResource('friends', [], { force: true })
   resetAccountData()
   await expect(fetched).rejects.toThrow('请求已取消')
+})
+
+describe('what is written while a fetch is under way is newer than its answer', () => {
+  interface Room {
+    locked: boolean
+    title: string
+  }
+  async function begin() {
+    const { answers, query } = slowQuery<Room>()
+    const view = show(query)
+    const page = resourcesOf('clubs', query)
+    answers[0]!({ locked: false, title: '旧' })
+    await settle()
+    void view.current.refetch()
+    await settle()
+    const write = (fields: Partial<Room>) =>
+      page.changeResource('clubs' as 'friends', [], (room) => ({ ...room, ...fields }))
+    return { answers, query, view, write, record: page.cachedRef('clubs' as 'friends', []) }
+  }
+
+  test('a changed field stays, the others are as the server says', async () => {
+    const { answers, view, write } = await begin()
+    write({ locked: true })
+    expect(view.current.data.value).toEqual({ locked: true, title: '旧' })
+    answers[1]!({ locked: false, title: '新' })
+    await settle()
+    expect(view.current.data.value).toEqual({ locked: true, title: '新' })
+  })
+
+  test('it outlasts a fetch that fails and is tried again', async () => {
+    const { query, view, write } = await begin()
+    query.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    const failing = view.current.refetch()
+    write({ locked: true })
+    await failing
+    expect(view.current.data.value).toEqual({ locked: true, title: '旧' })
+  })
+
+  test('a whole record replaces the older answer, and is fetched once more', async () => {
+    const { answers, query, view, record } = await begin()
+    record.value = { locked: true, title: '自己改的' }
+    answers[1]!({ locked: false, title: '旧' })
+    await settle()
+    expect(view.current.data.value).toEqual({ locked: true, title: '自己改的' })
+    expect(query).toHaveBeenCalledTimes(3)
+  })
+})
+
+test('only the newest run counts, until its scope or its account ends', () => {
+  const scope = effectScope()
+  const { begin, end } = scope.run(useLatest)!
+  const runs = [begin(), begin()]
+  expect(runs.map(({ aborted }) => aborted)).toEqual([true, false])
+  end()
+  runs.push(begin())
+  resetAccountData()
+  runs.push(begin())
+  scope.stop()
+  expect(runs.map(({ aborted }) => aborted)).toEqual([true, true, true, true])
 })

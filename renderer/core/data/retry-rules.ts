@@ -1,4 +1,5 @@
 import { isAbort } from '@vostrala/obs'
+import { NoAnswerError } from '../request'
 
 const statusOf = (error: unknown): unknown => (error as { status?: unknown } | null)?.status
 
@@ -9,7 +10,8 @@ export function retryAtOf(error: unknown): number {
 }
 
 export function shouldRetry(retries: number, error: unknown): boolean {
-  if (retries >= 3 || isAbort(error)) return false
+  // A user who has waited for a silent server for half a minute is told so, and decides.
+  if (retries >= 3 || isAbort(error) || error instanceof NoAnswerError) return false
   const status = statusOf(error)
   // Without a status the network itself failed.
   return typeof status !== 'number' || status === 408 || status === 429 || status >= 500

@@ -3,7 +3,7 @@ import { onTokenChange } from '../request/credentials'
 
 const limit = 200
 const ring: Breadcrumb[] = []
-// They name rooms and people, and an error report names the account that is signed in by then.
+// Else the next account's error report would carry the rooms and people of the one before.
 onTokenChange(() => void (ring.length = 0))
 
 /** What happened before a failure. Breadcrumbs leave the page only with the next error report. */

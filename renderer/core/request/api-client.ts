@@ -21,13 +21,16 @@ export const apiClient = {
   blob: apiBlob,
 }
 
+const SLOW_MS = 120_000
+
 /** Carries out the calls of the endpoint families. */
 export async function typedRequest({
   path,
   noReply,
+  slow,
   ...options
 }: ApiCall & Pick<RequestOptions, 'stepUp' | 'limitMs'>) {
-  const data = await apiRequest(path, options)
+  const data = await apiRequest(path, slow ? { limitMs: SLOW_MS, ...options } : options)
   if (noReply) return
   if (data === null) throw invalidResponse()
   return data

@@ -24,7 +24,7 @@ export interface RequestOptions {
   signal?: AbortSignal
   /** False for the verification dialog's own calls: refused ones would wait for the dialog that made them. */
   stepUp?: boolean
-  /** How long the server may take. Unlimited unless the caller says: leases and uploads may be slow. */
+  /** How long the server may be silent, where its work takes longer than usual or nobody can wait that long. */
   limitMs?: number
 }
 
@@ -64,7 +64,8 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
   const { body, failure } = await parseApiResponse(reply, epoch)
   checkWanted()
   if (reply.ok) {
-    harvest(body, startedAt)
+    // What a change answers is as young as its arrival; a list that was read may be older than what came meanwhile.
+    harvest(body, method === 'GET' ? startedAt : Date.now())
     return body
   }
 
@@ -138,19 +139,22 @@ function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
   return error
 }
 
+/** A server says nothing until it has the whole file, and an uplink may need minutes for it. */
+export const UPLOAD_SILENCE_MS = 180_000
+
 /** Sends a form with files; the answer is never a question to the user. */
 export async function apiUpload<T = unknown>(path: string, form: FormData): Promise<T> {
   const epoch = requestEpoch
-  const startedAt = Date.now()
-  const reply = await guardedFetch(apiBase() + path, {
+  const init = {
     method: 'POST',
     headers: { Accept: 'application/json', ...credentialHeaders(), ...backendHeaders() },
     body: form,
-  })
+  }
+  const reply = await guardedFetch(apiBase() + path, init, UPLOAD_SILENCE_MS)
   const { body, failure } = await parseApiResponse(reply, epoch)
   checkEpoch(epoch)
   if (!reply.ok) throw refused(reply, failure)
-  harvest(body, startedAt)
+  harvest(body, Date.now())
   return body as T
 }
 

@@ -17,7 +17,7 @@ export function startNextEpoch(): void {
   inFlight.clear()
 }
 
-/** The server took longer than the caller had allowed it. */
+/** Nothing came for as long as the caller was willing to wait. */
 export class NoAnswerError extends Error {
   override name = 'NoAnswerError'
   constructor() {
@@ -25,28 +25,58 @@ export class NoAnswerError extends Error {
   }
 }
 
+/** The request or its answer got lost on the way. */
+export class ConnectionError extends Error {
+  override name = 'ConnectionError'
+  constructor(cause: unknown) {
+    // Views show a failure's message, and the browser's own is English.
+    super('网络连接失败，请检查网络后重试', { cause })
+  }
+}
+
+/** How long a server may be silent. A slow line isn't: each part of an answer that arrives starts the wait anew. */
+const SILENCE_MS = 30_000
+
 /** One fetch that ends with the account it was made for. The reply's body is already here when it returns. */
-export async function guardedFetch(url: string, init: RequestInit = {}, limitMs?: number): Promise<Response> {
+export async function guardedFetch(
+  url: string,
+  init: RequestInit = {},
+  silenceMs = SILENCE_MS,
+): Promise<Response> {
   const epoch = requestEpoch
   const controller = new AbortController()
   const signal = init.signal ? AbortSignal.any([controller.signal, init.signal]) : controller.signal
-  const limit = limitMs ? setTimeout(() => controller.abort(new NoAnswerError()), limitMs) : undefined
+  let limit: ReturnType<typeof setTimeout> | undefined
+  const heard = () => {
+    clearTimeout(limit)
+    limit = setTimeout(() => controller.abort(new NoAnswerError()), silenceMs)
+  }
   inFlight.add(controller)
   try {
     signal.throwIfAborted()
+    heard()
     const reply = await fetch(url, { ...init, signal })
     signal.throwIfAborted()
-    const bytes = await reply.arrayBuffer()
+    const body = await readBody(reply, heard)
     signal.throwIfAborted()
     const { status, statusText, headers } = reply
-    return new Response([204, 205, 304].includes(status) ? null : bytes, { status, statusText, headers })
+    return new Response([204, 205, 304].includes(status) ? null : body, { status, statusText, headers })
   } catch (error) {
     checkEpoch(epoch)
     signal.throwIfAborted()
-    // Views show a failure's message, and the browser's own is English.
-    throw new Error('网络连接失败，请检查网络后重试', { cause: error })
+    throw new ConnectionError(error)
   } finally {
     clearTimeout(limit)
     inFlight.delete(controller)
   }
+}
+
+async function readBody({ body }: Response, heard: () => void): Promise<Blob> {
+  const parts: Uint8Array<ArrayBuffer>[] = []
+  const reader = body?.getReader()
+  for (let part = await reader?.read(); part && !part.done; part = await reader?.read()) {
+    heard()
+    parts.push(part.value)
+  }
+  return new Blob(parts)
 }

@@ -14,7 +14,7 @@ export {
   signOutLocally,
 } from './credentials'
 export { sendDiagnosticEvent } from './diagnostics'
-export { accountSwitched, NoAnswerError } from './epoch'
+export { accountSwitched, ConnectionError, NoAnswerError } from './epoch'
 export { inTime } from './in-time'
 export { cloneJson } from './machine'
 export {

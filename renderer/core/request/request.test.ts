@@ -148,30 +148,42 @@ test('a broken network is told in words that the user can read', async () => {
   await expect(apiRequest('/rooms')).rejects.toThrow('网络连接失败，请检查网络后重试')
 })
 
-test('a slow server is waited for, unless the caller has set a limit', async () => {
+test('a silent server is given up; a slow line gets its whole answer', async () => {
   vi.useFakeTimers()
-  server.mockImplementation(
-    (_url, { signal }) =>
-      new Promise((resolve, reject) => {
-        setTimeout(resolve, 600_000, json({ ok: true }))
-        signal!.addEventListener('abort', () => reject(signal!.reason as Error))
-      }),
-  )
-  const outcomes = Promise.allSettled([apiRequest('/rooms'), apiRequest('/rooms', { limitMs: 2000 })])
-  await vi.advanceTimersByTimeAsync(600_000)
-  expect(await outcomes).toMatchObject([
-    { value: { ok: true } },
-    { reason: { message: '服务端没有及时响应，请重试' } },
-  ])
+  let line!: ReadableStreamDefaultController<Uint8Array>
+  server.mockImplementation(async (url, { signal }) => {
+    if (url.endsWith('/slow')) return new Response(new ReadableStream({ start: (one) => void (line = one) }))
+    return new Promise((_, reject) =>
+      signal!.addEventListener('abort', () => reject(signal!.reason as Error)),
+    )
+  })
+  const slow = apiRequest('/slow')
+  const ended: string[] = []
+  apiRequest('/silent').catch((error: Error) => ended.push(`silent: ${error.message}`))
+  apiRequest('/farewell', { limitMs: 2000 }).catch((error: Error) => ended.push(`farewell: ${error.message}`))
+
+  for (const [index, part] of ['{"rooms"', ':', '[7]', '}'].entries()) {
+    await vi.advanceTimersByTimeAsync(25_000)
+    if (index === 0) expect(ended).toEqual(['farewell: 服务端没有及时响应，请重试'])
+    line.enqueue(new TextEncoder().encode(part))
+  }
+  line.close()
+  expect(await slow).toEqual({ rooms: [7] })
+  expect(ended[1]).toBe('silent: 服务端没有及时响应，请重试')
 })
 
-test('a reply is harvested with the time its request began; one without content has nothing to give', async () => {
+test('what was read is as old as its request, what a change answers as young as its arrival', async () => {
   vi.useFakeTimers({ now: 1000 })
   server.mockImplementationOnce(async () => (vi.setSystemTime(5000), json('')))
   expect(await apiRequest('/rooms')).toEqual({})
+  server.mockImplementationOnce(async () => (vi.setSystemTime(9000), json({ id: 1 })))
+  await apiRequest('/me', { method: 'PATCH' })
   server.mockResolvedValueOnce(new Response(null, { status: 204 }))
   expect(await apiRequest('/rooms')).toBeUndefined()
-  expect(harvest.mock.calls).toEqual([[{}, 1000]])
+  expect(harvest.mock.calls).toEqual([
+    [{}, 1000],
+    [{ id: 1 }, 9000],
+  ])
 })
 
 test('diagnostics hear how each call went, and of its path only the kind', async () => {

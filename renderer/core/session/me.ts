@@ -1,7 +1,7 @@
 import { invalidResponse } from '@vostrala/api/error'
 import type { CurrentUser, MeResponse } from '@vostrala/api/records/session'
 import { computed } from 'vue'
-import { useAccount } from '../data'
+import { createReads, useAccount } from '../data'
 import { apiRequest, getClientOnlineId, type RequestOptions } from '../request'
 
 export const currentUser = computed(() => useAccount().currentUser)
@@ -14,9 +14,19 @@ export function checkUser(user: CurrentUser | undefined): CurrentUser {
   return { ...user, nickname: user.nickname ?? '', avatar_url: user.avatar_url ?? '' }
 }
 
-export async function fetchMe(options?: RequestOptions): Promise<MeResponse> {
-  const me = await apiRequest<MeResponse>('/me', options)
-  return { ...me, user: checkUser(me?.user) }
+const reads = createReads<MeResponse>()
+
+export const fetchMe = (options?: RequestOptions): Promise<MeResponse> =>
+  reads.read(async () => {
+    const me = await apiRequest<MeResponse>('/me', options)
+    return { ...me, user: checkUser(me?.user) }
+  })
+
+/** Shows the user's own change everywhere; a `/me` that was asked before it doesn't undo it. */
+export function changeUser(fields: Partial<CurrentUser>): void {
+  const account = useAccount()
+  if (account.currentUser) account.currentUser = { ...account.currentUser, ...fields }
+  reads.changed((me) => ({ ...me, user: { ...me.user, ...fields } }))
 }
 
 export function applyMe(me: MeResponse): void {
@@ -34,14 +44,20 @@ export function applyMe(me: MeResponse): void {
   account.currentActiveRoom = me.active_room ?? null
 }
 
+let asked = 0
+let answered = 0
+
 /** Reloads what the server knows of the signed-in user; does nothing outside an online session. */
 export async function refreshMe(): Promise<void> {
   const onlineId = getClientOnlineId()
   if (!onlineId) return
   const account = useAccount()
   const { seatChanges } = account
+  const own = ++asked
   const me = await fetchMe()
-  if (getClientOnlineId() !== onlineId) return
+  // An older answer that arrives last would undo the newer one, such as a membership that was just paid.
+  if (getClientOnlineId() !== onlineId || own < answered) return
+  answered = own
   if (account.seatChanges === seatChanges) return applyMe(me)
   // The user joined or left meanwhile, and this answer may be from before that.
   applyMe({ ...me, active_room: account.currentActiveRoom })

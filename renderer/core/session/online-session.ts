@@ -16,9 +16,7 @@ import {
 } from '../request'
 import { closeSocket } from '../socket'
 import { applyMe, fetchMe, refreshMe } from './me'
-
-/** For each call on the way in: the sign-in page is locked while one runs, and has no other way out of it. */
-export const signInLimit = { limitMs: 20_000 }
+import { registerOnline } from './registration'
 
 /** How long signing out waits for a server that doesn't answer. */
 const FAREWELL_MS = 2000
@@ -55,16 +53,15 @@ export async function enterOnlineSession(onlineId: string, expected?: string): P
     if (getToken() !== token) throw accountSwitched()
   }
 
-  const { user } = await fetchMe(signInLimit)
+  const { user } = await fetchMe()
   await remember(user, token)
   const resume = await bridge().app.getOnlineResume(user.id)
   checkAccount()
-  const body = { id: onlineId, expected: expected ?? resume ?? undefined }
-  await apiRequest('/auth/client-online', { method: 'POST', body, ...signInLimit })
+  await registerOnline(onlineId, expected ?? resume ?? undefined)
   try {
     await setClientOnlineId(onlineId)
     checkAccount()
-    applyMe(await fetchMe(signInLimit))
+    applyMe(await fetchMe())
   } catch (error) {
     // Another account may hold the page by now: neither its online session nor its token is ours to end.
     if (getToken() === token) await endOnServer().catch(() => {})

@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 // Compiled once here, so that on a busy machine no test spends its time on that.
 import '../api/sign-in'
@@ -187,8 +188,56 @@ test.each([
   const failure = loginWithPassword('name', 'secret')
     .then(() => session.enterOnlineSession('online-1'))
     .catch((error) => error.message)
-  await vi.advanceTimersByTimeAsync(20_000)
+  const ended = vi.fn()
+  void failure.then(ended)
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(ended).not.toHaveBeenCalled()
+  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), { interval: 1000, timeout: 15_000 })
   expect([await failure, request.getToken()]).toEqual(['服务端没有及时响应，请重试', token])
+})
+
+/** Holds the account for the client whose registration it has done, whether or not anybody heard of that. */
+function holdAccount(lost: (attempt: number) => boolean) {
+  let owner: string | undefined
+  let attempt = 0
+  vi.mocked(fetch).mockImplementation(async (url, init) => {
+    const reply = (await serve(url as string, init!)) as Response
+    if (!String(url).endsWith('/auth/client-online')) return reply
+    const { id, expected } = sent.at(-1)!.body
+    attempt += 1
+    if (owner && expected !== owner) {
+      const error = { code: 'client_online_conflict', fields: { expected: owner } }
+      return Response.json({ error }, { status: 409 })
+    }
+    owner = createHash('sha256').update(`token-7:${id}`).digest('hex')
+    return lost(attempt) ? new Response('Gateway Timeout', { status: 504 }) : reply
+  })
+}
+
+test('a sign-in whose answer got lost takes itself for no other client, also at the next try', async () => {
+  holdAccount((attempt) => attempt <= 3)
+  await session.finishLogin({ token: 'token-7', me })
+  await expect(session.enterOnlineSession('online-1')).rejects.toMatchObject({ status: 504 })
+  await session.enterOnlineSession('online-2')
+  expect([request.getClientOnlineId(), session.useSession().currentUser.value?.id]).toEqual(['online-2', 7])
+})
+
+test('an older answer about the user that arrives last undoes nothing, nor their own change', async () => {
+  await signIn()
+  const replies: ((body: object) => void)[] = []
+  vi.mocked(fetch).mockImplementation(
+    () => new Promise((resolve) => replies.push((body) => resolve(Response.json(body)))),
+  )
+  const member = (subscribed: boolean) => ({ ...me, clubs: [{ id: 3, subscribed }] })
+  const asked = [session.refreshMe(), session.refreshMe()]
+  await vi.waitFor(() => expect(replies).toHaveLength(2))
+  session.changeUser({ avatar_url: 'new.png' })
+  replies[1]!(member(true))
+  await asked[1]
+  replies[0]!(member(false))
+  await asked[0]
+  const { currentUser, myClubs } = session.useSession()
+  expect([currentUser.value?.avatar_url, myClubs.value[0]?.subscribed]).toEqual(['new.png', true])
 })
 
 test.each<[string, Reply, string | undefined]>([

@@ -11,6 +11,10 @@ import { apiBase, getClientOnlineId, getToken, sendDiagnosticEvent, signOutLocal
 import { PendingRequests, SocketError } from './pending-requests'
 
 const HEARTBEAT_MS = 30_000
+/** How long a server may take to welcome this client. */
+const WELCOME_MS = 30_000
+/** So many pings in a row without an answer, and the connection is dead although nobody has closed it. */
+const LOST_PINGS = 2
 /** How long a server that asked for patience is left alone at least. */
 const PATIENCE_MS = 10_000
 
@@ -23,6 +27,9 @@ let keepConnected = false
 let retries = 0
 let sentFrames = 0
 let heartbeat: ReturnType<typeof setInterval> | undefined
+let welcome: ReturnType<typeof setTimeout> | undefined
+/** Pings since the last one that was answered; null as long as this server has never answered one. */
+let unanswered: number | null = null
 let reconnect: ReturnType<typeof setTimeout> | undefined
 
 export const socketState = readonly(state)
@@ -63,6 +70,8 @@ export function connectSocket(): void {
     return scheduleReconnect()
   }
   current = socket
+  unanswered = null
+  welcome = setTimeout(giveUp, WELCOME_MS)
   // Events of a socket that was closed or replaced come late and must not touch the new one's state.
   const whileCurrent =
     <E>(handle: (event: E) => void) =>
@@ -95,9 +104,11 @@ function receive(text: string): void {
     retries = 0
     state.value = 'ready'
     subs.value = Array.isArray(frame.subs) ? frame.subs : []
+    clearTimeout(welcome)
     clearInterval(heartbeat)
-    heartbeat = setInterval(() => send('ctl.ping'), HEARTBEAT_MS)
-  } else if (frame.type === 'ctl.subs.reload' && Array.isArray(frame.subs)) subs.value = frame.subs
+    heartbeat = setInterval(ping, HEARTBEAT_MS)
+  } else if (frame.type === 'ctl.pong') unanswered = 0
+  else if (frame.type === 'ctl.subs.reload' && Array.isArray(frame.subs)) subs.value = frame.subs
 
   for (const listener of listeners) {
     try {
@@ -106,6 +117,22 @@ function receive(text: string): void {
       console.error('[socket] 推送处理失败', frame.type, error)
     }
   }
+}
+
+function ping(): void {
+  if (unanswered === LOST_PINGS) return giveUp()
+  send('ctl.ping')
+  if (unanswered !== null) unanswered += 1
+}
+
+/** Leaves a connection on which the server says nothing, and makes a new one. */
+function giveUp(): void {
+  report({ state: 'error' })
+  const silent = current
+  // Forgotten first: on a dead line the socket's own close event can take minutes to come.
+  tearDown()
+  silent?.close()
+  scheduleReconnect()
 }
 
 function closed({ code, reason }: CloseEvent): void {
@@ -124,6 +151,7 @@ function endSession(message: string): void {
 }
 
 function tearDown(): void {
+  clearTimeout(welcome)
   clearInterval(heartbeat)
   current = null
   pending.failAll(new SocketError('disconnected', '连接已断开，请重试'))

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 // Compiled once here, so that on a busy machine no test spends its time on that.
 import '.'
 import type * as Directories from '../directories'
@@ -102,6 +102,36 @@ test('reconnects ever more slowly until the server welcomes it', () => {
   expect(FakeSocket.all).toHaveLength(waits.length + 1)
   vi.advanceTimersByTime(1)
   expect(FakeSocket.all).toHaveLength(waits.length + 2)
+})
+
+describe('a server that falls silent is left for a new connection', () => {
+  beforeEach(() => {
+    // A dead line never tells that it was closed.
+    vi.spyOn(FakeSocket.prototype, 'close').mockImplementation(() => {})
+    return () => void vi.restoreAllMocks()
+  })
+
+  test('before its welcome', () => {
+    socket.connectSocket()
+    latest().open()
+    vi.advanceTimersByTime(30_000)
+    expect(socket.socketState.value).toBe('offline')
+    vi.advanceTimersByTime(1000)
+    expect(FakeSocket.all).toHaveLength(2)
+  })
+
+  test.each([
+    ['after two lost answers to its pings', true, 2],
+    ['unless it has never answered any', false, 1],
+  ])('%s', (_case, answersOnce, connections) => {
+    connect()
+    vi.advanceTimersByTime(30_000)
+    if (answersOnce) latest().says({ type: 'ctl.pong' })
+    vi.advanceTimersByTime(89_000)
+    expect(socket.socketReady.value).toBe(true)
+    vi.advanceTimersByTime(2000)
+    expect(FakeSocket.all).toHaveLength(connections)
+  })
 })
 
 test.each([

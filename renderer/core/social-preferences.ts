@@ -1,25 +1,21 @@
 import type { SocialPreferences } from '@vostrala/api/records/social'
 import { defineStore } from 'pinia'
-import { accountKey, storeContainer, useResource } from '../data'
-import { optimisticPatch } from './optimistic-patch'
-import { getSocialPreferences, updateSocialPreferences } from './people'
-
-const defaults = (): SocialPreferences => ({
-  friend_request_policy: 'anyone',
-  presence_visible: true,
-  notifications_enabled: true,
-  message_preview: true,
-})
+import { api, optimisticPatch } from './api'
+import { storeContainer } from './data'
+import { changeResource, useResource } from './resources'
 
 const useStore = defineStore('social-preferences', () => {
-  const stored = useResource('social-preferences', [], getSocialPreferences, defaults, true, {
+  const stored = useResource('social-preferences', [], {
     // Notices obey this record all the time, not only while a screen shows it.
     gcTime: false,
   })
-  const { mutateAsync, error } = optimisticPatch({
-    key: () => accountKey('social-preferences'),
-    send: updateSocialPreferences,
-    fallback: defaults,
+  const { mutateAsync, error } = optimisticPatch<SocialPreferences>({
+    record: {
+      get: () => stored.data.value,
+      change: (fields) => changeResource('social-preferences', [], (record) => ({ ...record, ...fields })),
+      reload: () => stored.refetch(),
+    },
+    send: api.updateSocialPreferences,
   })
 
   /** Settles once the server's record is here. */

@@ -1,0 +1,30 @@
+import { ApiError } from '@vostrala/api/error'
+import { ConnectionError, inTime, NoAnswerError } from '../request'
+import { SocketError } from '../socket'
+
+/** How long a server may still be at work on a request whose answer got lost. */
+export const STILL_AT_WORK_MS = 3000
+/** The user has waited for the change already. */
+const LOOK_MS = 10_000
+
+/**
+ * Whether nobody knows if the server has done what it was asked: no answer came, or one that a gateway gave in its
+ * place. A refusal, or a server that says when to come back, did nothing.
+ */
+export function isOutcomeUnknown(error: unknown): boolean {
+  if (error instanceof ApiError) return [502, 503, 504].includes(error.status) && error.retryAt === 0
+  if (error instanceof SocketError) return ['request_timeout', 'disconnected'].includes(error.code)
+  return error instanceof NoAnswerError || error instanceof ConnectionError
+}
+
+/**
+ * Looks for what a change has left on the server after its outcome stayed unknown: at once, and a little later again.
+ * Nothing means that it hasn't happened, or that the server can't be asked either.
+ */
+export async function findEffect<T>(look: () => Promise<T | null | undefined>): Promise<T | null> {
+  const once = () => inTime(look(), LOOK_MS).catch(() => null)
+  const found = await once()
+  if (found) return found
+  await new Promise((resolve) => setTimeout(resolve, STILL_AT_WORK_MS))
+  return (await once()) ?? null
+}

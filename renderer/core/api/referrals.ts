@@ -1,0 +1,59 @@
+import type { Page } from '@vostrala/api/records/page'
+import type { LoginRewards, LoginRewardsAck, ReferralRecord, TicketGrant } from '@vostrala/api/records/rewards'
+import { refreshMeAfterPurchase } from './commerce'
+import { playerApi } from './families'
+import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
+
+/** `clockOffset`: milliseconds that the server is ahead of this machine, whose wrong clock must not move a deadline. */
+export async function getReferralStatus() {
+  const status = await playerApi.playerReferralStatus()
+  return { ...status, clockOffset: Date.parse(status.server_now) - Date.now() }
+}
+
+export const { playerReferralPreview, playerReferralCode } = playerApi
+
+/** Whether to ask a new user for a friend's code; from then on the server takes them for asked. */
+export const playerReferralPrompt = defineMutation({
+  send: () => playerApi.playerReferralPrompt(),
+  invalidates: ['referral-status'],
+  effect: async () => ((await getReferralStatus()).prompted_at ? { answer: { show: true } } : null),
+})
+
+/** Binds the account to a friend's code, for good. */
+export const playerReferralBind = defineMutation({
+  send: (body: { code: string; policy_version: string | number }) => playerApi.playerReferralBind(body),
+  invalidates: ['referral-status', 'club-detail', 'clubs'],
+  effect: async () => {
+    const { referral } = await getReferralStatus()
+    return referral && { answer: { referral } }
+  },
+  // The code brings a membership.
+  after: () => refreshMeAfterPurchase(),
+})
+
+export const REFERRALS_PER_PAGE = 10
+export async function playerMyReferrals(clubId: number, page: number): Promise<Page<ReferralRecord>> {
+  const query = { club_id: clubId, page, page_size: REFERRALS_PER_PAGE }
+  const reply = await playerApi.playerMyReferrals(query)
+  return { ...reply, items: (reply.items ?? []).map((record) => withLists(record, 'rewards')) }
+}
+
+/** What the server has given unasked. */
+export const playerUnreadLoginMembershipRewards = async (): Promise<LoginRewards> =>
+  withLists(await playerApi.playerUnreadLoginMembershipRewards(), 'items', 'tickets', 'checkins')
+
+export const playerAcknowledgeLoginMembershipRewards = defineMutation({
+  send: async (seen: LoginRewardsAck): Promise<void> => {
+    await playerApi.playerAcknowledgeLoginMembershipRewards(seen)
+  },
+  invalidates: [],
+  effect: async (seen) => {
+    const { items, tickets, checkins } = await playerUnreadLoginMembershipRewards()
+    if ('ids' in seen) return happened(!items.some(({ id }) => seen.ids.includes(id)))
+    if ('checkin_ids' in seen) return happened(!checkins.some(({ id }) => seen.checkin_ids.includes(id)))
+    const isSeen = ({ kind, claim_day }: TicketGrant) =>
+      seen.tickets.some((ticket) => ticket.kind === kind && ticket.claim_day === claim_day)
+    return happened(!tickets.some(isSeen))
+  },
+})

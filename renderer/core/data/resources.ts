@@ -1,0 +1,192 @@
+import { useQuery, type UseQueryOptions, type UseQueryReturn } from '@pinia/colada'
+import { isAbort } from '@vostrala/obs'
+import {
+  computed,
+  getCurrentScope,
+  toValue,
+  watch,
+  type ComputedRef,
+  type MaybeRefOrGetter,
+  type WritableComputedRef,
+} from 'vue'
+import { accountEpoch } from './account-epoch'
+import { useAccount } from './account-store'
+import { queryCache } from './cache'
+import { outsideComponent } from './outside-component'
+import { accountKey, paramsOf, type ResourceName, type ResourceParam } from './resource-names'
+import { retryAtOf, retryDelay } from './retry-rules'
+import { changeEntries, putEntry, readEntry } from './write'
+
+type Params = readonly ResourceParam[]
+
+interface Definition<P extends Params, T, E> {
+  /** Asks the server. It knows nothing but the parameters, so an entry always holds what its key says. */
+  load: (params: P, signal: AbortSignal) => Promise<T>
+  /** What views show until the first answer is there. */
+  empty: () => E
+}
+
+export const resource = <T, E = null, P extends Params = []>(
+  load: Definition<P, T, E>['load'],
+  empty: () => E = () => null as E,
+): Definition<P, T, E> => ({ load, empty })
+
+type Table = Partial<Record<ResourceName, Definition<never, unknown, unknown>>>
+type ParamsOf<D> = D extends Definition<infer P, unknown, unknown> ? P : never
+type DataOf<D> = D extends Definition<never, infer T, unknown> ? T : never
+type EmptyOf<D> = D extends Definition<never, unknown, infer E> ? E : never
+
+interface ResourceOptions extends Partial<
+  Pick<UseQueryOptions, 'staleTime' | 'gcTime' | 'refetchOnReconnect' | 'autoRefetch'>
+> {
+  /** Nothing is asked while this doesn't hold. */
+  enabled?: MaybeRefOrGetter<boolean>
+}
+
+export interface Resource<T, E = T> extends Omit<UseQueryReturn<T>, 'data'> {
+  /** The server's answer, else what stands for it. */
+  data: ComputedRef<T | E>
+  /** No answer yet. */
+  loading: ComputedRef<boolean>
+  /** Why there is nothing to show; empty while there is. */
+  errorText: ComputedRef<string>
+}
+
+/** Lists that keep the previous page or filter on screen while the next one loads. */
+const keepsPrevious: readonly ResourceName[] = ['rooms', 'rooms/recent', 'leaderboard', 'help-search']
+
+/** The functions by which the page reads and writes the server data that the table defines. */
+export function createResources<Defined extends Table>(table: Defined) {
+  type Name = keyof Defined & ResourceName
+  const definitionOf = (name: Name) => table[name] as unknown as Definition<Params, unknown, unknown>
+
+  /** Takes the parameters from the entry itself: another view may refresh it by the query of one that has moved on. */
+  function ask<N extends Name>(name: N, { signal, entry }: Parameters<UseQueryOptions['query']>[0]) {
+    const params = paramsOf(name, entry.key)
+    return readEntry(entry, () => definitionOf(name).load(params, signal)) as Promise<DataOf<Defined[N]>>
+  }
+
+  /** Server data of the signed-in account, loaded and kept fresh while the calling view lives. */
+  function useResource<N extends Name>(
+    name: N,
+    params: MaybeRefOrGetter<ParamsOf<Defined[N]>>,
+    { enabled = true, ...options }: ResourceOptions = {},
+  ): Resource<DataOf<Defined[N]>, EmptyOf<Defined[N]>> {
+    type Data = DataOf<Defined[N]>
+    const account = useAccount()
+    let retryAt = 0
+
+    const asked = outsideComponent(() =>
+      useQuery<Data>({
+        retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },
+        ...options,
+        key: () => accountKey(name, toValue(params)),
+        query: async (context) => {
+          retryAt = 0
+          try {
+            return await ask(name, context)
+          } catch (error) {
+            retryAt = retryAtOf(error)
+            throw error
+          }
+        },
+        enabled: () => account.currentUser !== null && toValue(enabled),
+        placeholderData: (previous, entry) =>
+          keepsPrevious.includes(name) && entry?.key[1] === accountEpoch.value ? previous : undefined,
+      }),
+    )
+
+    const loaded = asked.data
+    return {
+      ...asked,
+      data: computed(() => loaded.value ?? (definitionOf(name).empty() as EmptyOf<Defined[N]>)),
+      loading: computed(
+        () => asked.isPending.value || (loaded.value === undefined && asked.isRetrying.value),
+      ),
+      errorText: computed(() => {
+        const error: unknown = asked.error.value
+        if (loaded.value !== undefined || !error) return ''
+        return (error instanceof Error && error.message) || '加载失败'
+      }),
+    }
+  }
+
+  /** The cached answer, without asking for it. A whole record that the server has just given may be put there. */
+  function cachedRef<N extends Name>(
+    name: N,
+    params: MaybeRefOrGetter<ParamsOf<Defined[N]>>,
+  ): WritableComputedRef<DataOf<Defined[N]> | EmptyOf<Defined[N]>, DataOf<Defined[N]>> {
+    return computed({
+      get: () =>
+        queryCache().getQueryData<DataOf<Defined[N]>>(accountKey(name, toValue(params))) ??
+        (definitionOf(name).empty() as EmptyOf<Defined[N]>),
+      set: (data) => putEntry(name, toValue(params), data),
+    })
+  }
+
+  /** Changes a part of the cached answers whose parameters begin with the given ones, as a push tells it. */
+  function changeResource<N extends Name>(
+    name: N,
+    params: Partial<ParamsOf<Defined[N]>> & Params,
+    change: (data: DataOf<Defined[N]>) => DataOf<Defined[N]>,
+  ): void {
+    changeEntries(name, params, change as (data: unknown) => unknown)
+  }
+
+  /**
+   * Keeps the cached answer for as long as the calling scope lives, without fetching it. A `cachedRef` alone doesn't:
+   * the cache drops what has not been written for half an hour.
+   */
+  function holdResource<N extends Name>(name: N, params: MaybeRefOrGetter<ParamsOf<Defined[N]>>): void {
+    const holder = getCurrentScope()
+    const answered = () => {
+      const entry = queryCache().get(accountKey(name, toValue(params)))
+      // Letting go of an entry would abort its first fetch.
+      return entry?.state.value.status === 'pending' ? undefined : entry
+    }
+    watch(
+      answered,
+      (entry, _before, onCleanup) => {
+        if (!entry) return
+        queryCache().track(entry, holder)
+        onCleanup(() => queryCache().untrack(entry, holder))
+      },
+      { immediate: true },
+    )
+  }
+
+  /** Asks once, without retries; unless forced, an answer that is still fresh serves. */
+  async function fetchResource<N extends Name>(
+    name: N,
+    params: ParamsOf<Defined[N]>,
+    { force = false } = {},
+  ): Promise<DataOf<Defined[N]>> {
+    const cache = queryCache()
+    const epoch = accountEpoch.value
+    const key = accountKey(name, params)
+    const shown = cache.get<DataOf<Defined[N]>>(key)
+    // A view that shows the entry keeps its own rules of retrying.
+    const entry =
+      shown?.active && shown.options
+        ? shown
+        : cache.ensure<DataOf<Defined[N]>>({ key, query: (context) => ask(name, context), retry: 0 })
+    let call = force ? cache.fetch(entry) : cache.refresh(entry)
+    for (;;) {
+      const asked = entry.pending
+      try {
+        const { data } = await call
+        // A query that takes no signal runs to its end although a newer fetch has replaced it; the newer one answers.
+        if (entry.pending && entry.pending !== asked) call = entry.pending.refreshCall
+        else if (data !== undefined && epoch === accountEpoch.value) return data
+        else throw new Error('请求已取消')
+      } catch (error) {
+        if (epoch !== accountEpoch.value) throw new Error('请求已取消', { cause: error })
+        // The cache forgets only what it gave up itself: then a newer fetch answers for this one.
+        if (!isAbort(error) || entry.state.value.error === error) throw error
+        call = cache.refresh(entry)
+      }
+    }
+  }
+
+  return { useResource, cachedRef, changeResource, holdResource, fetchResource }
+}
