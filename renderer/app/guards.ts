@@ -5,9 +5,9 @@ import {
   type RouteLocationRaw,
   type Router,
 } from 'vue-router'
-import { listFeaturedEvents } from '../core/api/events'
-import { featureAllowsPath, fetchResource } from '../core/data'
+import { featureAllowsPath } from '../core/data'
 import { addBreadcrumb } from '../core/errors'
+import { fetchResource } from '../core/resources'
 import { ensureSession, useSession } from '../core/session'
 import { abandonRoomEntry, gateRoomEntry } from '../rooms'
 import { useActiveRoom } from '../seat'
@@ -15,7 +15,7 @@ import { useActiveRoom } from '../seat'
 /** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
 const resultPages = ['payment-result', 'realname-result']
 
-/** Requests have no time limit of their own, and the start screen stays until the first page has passed the guard. */
+/** How long a navigation waits for the list of events. The first one is waited for on the start screen. */
 const FEATURED_ANSWER_MS = 3000
 
 /** The sign-in page, which leads on to this page. */
@@ -31,7 +31,7 @@ function enterRoom(to: RouteLocationNormalized): Promise<boolean> {
 
 /** Where the server doesn't say, the events page itself tells what is wrong. */
 async function hasFeaturedEvents(): Promise<boolean> {
-  const asked = fetchResource('events', listFeaturedEvents, false, ['featured'])
+  const asked = fetchResource('events/featured', [])
   const outOfTime = new Promise<true>((resolve) => setTimeout(resolve, FEATURED_ANSWER_MS, true))
   return Promise.race([asked.then(({ items }) => items.length > 0).catch(() => true), outOfTime])
 }

@@ -3,9 +3,8 @@ import '@vostrala/tokens/base.css'
 import './page.css'
 import { createApp } from 'vue'
 import { EventsView } from '../clubs'
-import { publicApi } from '../core/api/families'
 import { bridge } from '../core/bridge'
-import { accountEpoch, installDataLayer, startFeatureFlags } from '../core/data'
+import { installDataLayer, startFeatureFlags } from '../core/data'
 import { viewErrorHandler } from '../core/errors'
 import { runPreferenceMigrations } from '../core/preference-migrations'
 import { ensureSession } from '../core/session'
@@ -22,7 +21,7 @@ app.config.errorHandler = viewErrorHandler
 blockStrayDrags()
 app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
 installDataLayer(app)
-const { ready } = startFeatureFlags(app, accountEpoch, () => publicApi.features(), windowVisible)
+const { ready } = startFeatureFlags(app, windowVisible)
 initStats(appRouter)
 
 /** Whoever was signed in when the client was closed goes on with the events. */

@@ -74,7 +74,7 @@ export function usePageServices() {
     closeSocket()
     void leaveInBackground()
     if (route.meta.public) return
-    // Named, because the next account must not walk into the room of this one.
+    // With `account`, so that the sign-in leads only this user back here: the next one must not land in their room.
     void router.replace({ name: 'login', query: { redirect: route.fullPath, account } })
   }
 

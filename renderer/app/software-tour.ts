@@ -1,7 +1,6 @@
 import type { Ref } from 'vue'
 import { useRoute } from 'vue-router'
-import { listFeaturedEvents } from '../core/api/events'
-import { useResource } from '../core/data'
+import { useResource } from '../core/resources'
 import { useSession } from '../core/session'
 import { updateDialogOpen } from '../core/updates'
 import { sideNavItems } from '../navigation'
@@ -15,11 +14,7 @@ export function offerSoftwareTour(booted: Readonly<Ref<boolean>>): void {
   const { currentUser } = useSession()
   const { activeRoom } = useActiveRoom()
   const { roomRealnameOpen } = useRoomRealname()
-  const featured = useResource('events', ['featured'], listFeaturedEvents, () => ({
-    items: [],
-    registered: [],
-    mine: [],
-  }))
+  const featured = useResource('events/featured', [])
 
   const isAsked = () =>
     Boolean(passwordPrompt.value || staffConfirmPrompt.value) ||

@@ -1,16 +1,6 @@
-import type { Club } from '@vostrala/api/records/clubs'
 import { reactive, type MaybeRefOrGetter } from 'vue'
-import { api } from '../core/api'
-import { useResource } from '../core/data'
+import { useResource } from '../core/resources'
 
 /** Every club at which a membership could be taken. */
 export const useClubCatalog = (enabled: MaybeRefOrGetter<boolean> = true) =>
-  reactive(
-    useResource<Club[]>(
-      'clubs',
-      [],
-      () => api.listAllClubs(),
-      () => [],
-      enabled,
-    ),
-  )
+  reactive(useResource('clubs', [], { enabled }))

@@ -1,18 +1,13 @@
 import { computed, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { listFeaturedEvents } from '../core/api/events'
-import { useResource } from '../core/data'
+import { useResource } from '../core/resources'
 import { useMainLayout } from '../ui'
 import { sideNavItems } from './side-nav-items'
 
 export function useSideNavModel() {
   const route = useRoute()
   const router = useRouter()
-  const featured = useResource('events', ['featured'], listFeaturedEvents, () => ({
-    items: [],
-    registered: [],
-    mine: [],
-  }))
+  const featured = useResource('events/featured', [])
   /** Known, not supposed: while the list loads and after a failure the link stays. */
   const withoutEvents = computed(
     () => featured.status.value === 'success' && featured.data.value.items.length === 0,

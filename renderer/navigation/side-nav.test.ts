@@ -5,7 +5,7 @@ import { createMemoryHistory, createRouter } from 'vue-router'
 import SideNav from './SideNav.vue'
 
 let featured: { status: Ref<string>; data: Ref<{ items: object[] }> }
-vi.mock('../core/data', async (original) => ({ ...(await original<object>()), useResource: () => featured }))
+vi.mock('../core/resources', () => ({ useResource: () => featured }))
 vi.mock('../ui', async (original) => ({
   ...(await original<object>()),
   useMainLayout: () => ({ matches: () => ref(false) }),

@@ -10,7 +10,10 @@ vi.mock('vue-router', () => ({ useRoute: () => route }))
 const activeRoom = ref<{ id: number } | null>(null)
 vi.mock('../../seat/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
 const currentUser = ref<{ id: number } | null>(null)
-vi.mock('../../core/session', () => ({ useSession: () => ({ currentUser }) }))
+vi.mock('../../core/session', async (original) => ({
+  ...(await original<object>()),
+  useSession: () => ({ currentUser }),
+}))
 const listPendingRatings = vi.hoisted(() => vi.fn())
 vi.mock('../../core/api/ratings', () => ({ listPendingRatings }))
 

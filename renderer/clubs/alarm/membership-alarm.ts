@@ -2,9 +2,9 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { shallowRef, watch } from 'vue'
 import { getClubDetail } from '../../core/api/clubs'
 import { invalidateResources } from '../../core/api/mutation'
-import { getRoom } from '../../core/api/rooms'
-import { cachedRef, fetchResource, isClubStaff, useAccount } from '../../core/data'
+import { isClubStaff, useAccount } from '../../core/data'
 import { clubEntry } from '../../core/directories'
+import { cachedRef, fetchResource } from '../../core/resources'
 import { refreshMe } from '../../core/session'
 import { playAlarmSound, stopAlarmSound } from './alarm-sound'
 import { dueWarning, latestMembership } from './due-warning'
@@ -73,7 +73,7 @@ export function watchMembershipAlarm(): () => void {
   loadFired()
 
   function watchRoom(roomId: number) {
-    const cached = cachedRef<RoomDetail | undefined>('room-detail', () => undefined, [roomId])
+    const cached = cachedRef('room-detail', [roomId])
     let current = true
     let polling = false
 
@@ -81,9 +81,7 @@ export function watchMembershipAlarm(): () => void {
       if (polling) return
       polling = true
       try {
-        const room =
-          cached.value ??
-          (await fetchResource('room-detail', ({ signal }) => getRoom(roomId, signal), false, [roomId]))
+        const room = cached.value ?? (await fetchResource('room-detail', [roomId]))
         if (current) evaluate(room)
       } catch {
         // The next round asks again.

@@ -1,5 +1,5 @@
 import type { Club, ClubGathering } from '@vostrala/api/records/clubs'
-import { computed, ref, type Ref } from 'vue'
+import { computed, type Ref } from 'vue'
 import { buildGatheringInviteText } from '../../chat'
 import { gameName } from '../../core/catalog'
 import { formatTime } from '../../core/format'
@@ -7,8 +7,7 @@ import { useCopied, type NoticeSlot } from '../../ui'
 
 /** Copies the text by which others can sign up, and marks for a moment whose it was. */
 export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: NoticeSlot) {
-  const { copied, copy } = useCopied()
-  const last = ref(0)
+  const { mark, copy } = useCopied<number>()
 
   async function shareGathering(gathering: ClubGathering) {
     const start = new Date(gathering.starts_at)
@@ -23,13 +22,8 @@ export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: No
       clubId: gathering.club_id,
       gatheringId: gathering.id,
     })
-    try {
-      await copy(text)
-      last.value = gathering.id
-    } catch {
-      notice.show('复制分享文案失败，请稍后再试')
-    }
+    await copy(text, gathering.id).catch(notice.attempt('复制分享文案失败，请重试'))
   }
 
-  return { sharingGathering: computed(() => (copied.value ? last.value : 0)), shareGathering }
+  return { sharingGathering: computed(() => mark.value ?? 0), shareGathering }
 }

@@ -13,9 +13,8 @@ function createScreen(notice: NoticeSlot) {
   const club = reactive(model)
   const inTour = useTeachingScope() !== null
 
-  // At once: the same failure twice is cleared in between, and would else pass for no change.
-  for (const text of [() => club.channelError, () => club.gatheringsQuery?.errorText])
-    watch(text, (now) => now && notice.show(now), { flush: 'sync' })
+  notice.follow(() => club.channelError)
+  notice.follow(() => club.gatheringsQuery?.errorText)
 
   /** What the button does depends on whether the user may open rooms, may not any more, or nobody could tell. */
   function openRoom() {
@@ -23,8 +22,14 @@ function createScreen(notice: NoticeSlot) {
     if (club.canCreateRoom) return void club.openRoomForm(club.selected)
     if (!club.expiresAt || club.roomAccessLoading) return
     if (!club.roomAccessError) return club.renewMembershipForRoom()
-    notice.show('未能查询开房资格，正在重试')
-    club.refreshRoomAccess().catch(() => {})
+    void retryRoomAccess()
+  }
+
+  async function retryRoomAccess() {
+    const failed = notice.attempt('未能查询开房资格，请重试')
+    notice.show('未能查询开房资格，正在重试', { tone: 'info' })
+    await club.refreshRoomAccess()
+    if (club.roomAccessError) failed(null)
   }
 
   /** The club whose invite code is shown; 0 for none. */

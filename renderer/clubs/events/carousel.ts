@@ -56,7 +56,7 @@ export function useEventCarousel(
   )
 
   watch(
-    // Given as it is, a shallow ref lets the watch run whenever the events are fetched anew: they slid in every minute.
+    // Not `eventDetail` itself: a watched shallow ref runs this at every new list of events, which slid in each minute.
     [() => events.value[index.value]?.id, () => eventDetail.value],
     ([id, element], _before, onCleanup) => {
       if (!id || !element || prefersStill()) return

@@ -1,18 +1,13 @@
 import { storeToRefs } from 'pinia'
 import { computed } from 'vue'
-import { listFeaturedEvents } from '../../core/api/events'
-import { useResource } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
 import { useEventCarousel } from './carousel'
 import { eventDates, eventTierText, featuredStatusText } from './rules'
 
 export function useEventsViewModel() {
-  const featured = useResource('events', ['featured'], listFeaturedEvents, () => ({
-    items: [],
-    registered: [],
-    mine: [],
-  }))
+  const featured = useResource('events/featured', [])
   /** An old failure is no answer either while the server is asked again. */
   const loading = computed(
     () => featured.loading.value || (!!featured.errorText.value && featured.asyncStatus.value === 'loading'),

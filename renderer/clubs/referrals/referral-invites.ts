@@ -1,12 +1,8 @@
-import type { Club } from '@vostrala/api/records/clubs'
 import type { Page } from '@vostrala/api/records/page'
 import type { ReferralRecord } from '@vostrala/api/records/rewards'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
-import { api } from '../../core/api'
-import { useResource } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { failureText, useCopied } from '../../ui'
-
-export const RECORDS_PER_PAGE = 10
 
 const referralInviteMessage = (club: string, code: string): string =>
   `来${club}一起玩！注册沃斯拉后 24 小时内，填写我的邀请码 ${code}，我们都可以获得俱乐部会员时长。`
@@ -14,34 +10,19 @@ const referralInviteMessage = (club: string, code: string): string =>
 /** The own code of one club, and who has used it; without a given club the user picks one. */
 export function useReferralInvites(givenClub: () => number | undefined) {
   const tab = ref<'code' | 'records'>('code')
-  const clubs = useResource<Club[]>(
-    'clubs',
-    [],
-    () => api.listAllClubs(),
-    () => [],
-    () => givenClub() === undefined,
-  )
+  const clubs = useResource('clubs', [], { enabled: () => givenClub() === undefined })
   const picked = ref<number>()
   watch(clubs.data, ([first]) => (picked.value ??= first?.id), { immediate: true })
   const clubId = computed(() => givenClub() ?? picked.value ?? 0)
 
-  const code = useResource(
-    'referral-code',
-    () => [clubId.value],
-    ({ params: [club] }) => api.playerReferralCode(club),
-    () => null,
-    () => tab.value === 'code' && clubId.value > 0,
-  )
+  const code = useResource('referral-code', () => [clubId.value], {
+    enabled: () => tab.value === 'code' && clubId.value > 0,
+  })
 
   const page = ref(1)
-  const records = useResource(
-    'referral-records',
-    () => [clubId.value, page.value],
-    ({ params: [club, shown] }) =>
-      api.playerMyReferrals({ club_id: club, page: shown, page_size: RECORDS_PER_PAGE }),
-    () => null,
-    () => tab.value === 'records' && clubId.value > 0,
-  )
+  const records = useResource('referral-records', () => [clubId.value, page.value], {
+    enabled: () => tab.value === 'records' && clubId.value > 0,
+  })
   /** The page that was read last: it stays in sight while the next one loads. */
   const shownRecords = shallowRef<Page<ReferralRecord> | null>(null)
   watch(
@@ -54,8 +35,7 @@ export function useReferralInvites(givenClub: () => number | undefined) {
   )
   watch(records.data, (answer) => (shownRecords.value = answer ?? shownRecords.value), { immediate: true })
 
-  const { copied, copy: write } = useCopied()
-  const lastCopied = ref<'code' | 'message'>()
+  const { mark, copy: write } = useCopied<'code' | 'message'>()
   const copyError = ref('')
 
   async function copy(what: 'code' | 'message') {
@@ -63,8 +43,7 @@ export function useReferralInvites(givenClub: () => number | undefined) {
     if (!own || (what === 'message' && !own.enabled)) return
     copyError.value = ''
     try {
-      await write(what === 'code' ? own.code : referralInviteMessage(own.club.name, own.code))
-      lastCopied.value = what
+      await write(what === 'code' ? own.code : referralInviteMessage(own.club.name, own.code), what)
     } catch (failure) {
       copyError.value = failureText(failure, '复制失败')
     }
@@ -80,7 +59,7 @@ export function useReferralInvites(givenClub: () => number | undefined) {
     shownRecords,
     page,
     /** What was copied a moment ago. */
-    copied: computed(() => (copied.value ? lastCopied.value : undefined)),
+    copied: mark,
     copyError,
     copy,
   })

@@ -1,12 +1,9 @@
-import type { ReferralStatus } from '@vostrala/api/records/rewards'
 import { computed, reactive, ref } from 'vue'
 import { api } from '../../core/api'
-import { accountEpoch, featureFlags, onAccountReset, refreshResources, useResource } from '../../core/data'
+import { accountEpoch, featureFlags, onAccountReset, refreshResources } from '../../core/data'
 import { inTime } from '../../core/request'
+import { cachedRef, useResource } from '../../core/resources'
 import { repeatWhile } from '../attention'
-
-/** The server's clock minus this machine's, in milliseconds: a wrong local clock must not move the deadline. */
-const referralClockOffset = ref(0)
 
 /** The claim dialog, which `ReferralPrompt` hosts, is open. */
 export const referralDialogOpen = ref(false)
@@ -15,7 +12,6 @@ export const referralDialogOpen = ref(false)
 export const referralNudged = ref(false)
 
 onAccountReset(() => {
-  referralClockOffset.value = 0
   referralDialogOpen.value = false
   referralNudged.value = false
 })
@@ -27,14 +23,7 @@ export function referralRemainingText(deadline: string | null | undefined, now: 
     : '邀请码填写期限已结束'
 }
 
-async function fetchStatus(): Promise<ReferralStatus> {
-  const epoch = accountEpoch.value
-  const status = await api.playerReferralStatus()
-  if (epoch === accountEpoch.value) referralClockOffset.value = Date.parse(status.server_now) - Date.now()
-  return status
-}
-
-// Both lock the claim dialog while they run.
+// Each wait has its limit: the claim dialog can't be closed before these have ended.
 const referralAPI = {
   preview: (code: string) => inTime(api.playerReferralPreview({ code })),
 
@@ -52,21 +41,14 @@ export type ReferralAPI = typeof referralAPI
 /** The server's time, which ticks while `isNeeded` holds. */
 export function useServerTime(isNeeded: () => boolean) {
   const localTime = ref(Date.now())
+  const status = cachedRef('referral-status', [])
   repeatWhile(isNeeded, () => (localTime.value = Date.now()), 1000)
-  return computed(() => localTime.value + referralClockOffset.value)
+  return computed(() => localTime.value + (status.value?.clockOffset ?? 0))
 }
 
 /** Whether the account may still enter a friend's code, and for how long. */
 export function useReferralStatus() {
-  const query = reactive(
-    useResource(
-      'referral-status',
-      [],
-      fetchStatus,
-      () => null,
-      () => featureFlags.club_referrals,
-    ),
-  )
+  const query = reactive(useResource('referral-status', [], { enabled: () => featureFlags.club_referrals }))
   // Almost every account is past its window: nothing ticks for those.
   const serverTime = useServerTime(() => query.data?.can_fill ?? false)
 

@@ -1,30 +1,25 @@
-import type { LoginRewards } from '@vostrala/api/records/rewards'
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { api } from '../../core/api'
-import { accountEpoch, useResource } from '../../core/data'
+import { accountEpoch } from '../../core/data'
 import { inTime } from '../../core/request'
+import { useResource } from '../../core/resources'
 import { onSocketMessage } from '../../core/socket'
 import { failureText } from '../../ui'
 import { rewardNotices, type RewardNotice } from './reward-notice'
 
 const grantingDomains = ['ticket-status', 'ticket-ledger', 'ticket-batches', 'club-checkin', 'club-campaigns']
 
-const mayGrant = ({ type, domains }: ServerFrame): boolean =>
-  type === 'push.membership' ||
-  (type === 'push.resources' &&
-    Array.isArray(domains) &&
-    domains.some((domain) => grantingDomains.includes(domain)))
+const mayGrant = (frame: ServerFrame): boolean =>
+  frame.type === 'push.membership' ||
+  (frame.type === 'push.resources' &&
+    Array.isArray(frame.domains) &&
+    frame.domains.some((domain) => grantingDomains.includes(domain)))
 
 /** What the server has given unasked and the user hasn't seen yet, one gift at a time. */
 export function useLoginMembershipRewards() {
   const epoch = accountEpoch.value
-  const { data, refetch } = useResource<LoginRewards>(
-    'login-membership-rewards',
-    [],
-    () => api.playerUnreadLoginMembershipRewards(),
-    () => ({}),
-  )
+  const { data, refetch } = useResource('login-membership-rewards', [])
   onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && void refetch()))
 
   const acknowledged = ref(new Set<string>())

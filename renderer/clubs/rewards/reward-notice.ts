@@ -12,13 +12,13 @@ export interface RewardNotice {
   dialogTitle: string
   headline: string
   clubId: number | null
-  /** What the gift is, where no club's name says it. */
+  /** Shown in place of the club's name when `clubId` is null. */
   subject: string
   amount: number
   unit: string
   expiryLabel: string
   expiryAt: string | null
-  /** Stands in for a missing `expiryAt`. */
+  /** Shown in place of the date when `expiryAt` is null. */
   expiryText: string
   hint: string
   visitLabel: string
@@ -94,7 +94,7 @@ function ofCheckin(grant: CheckinGrant): RewardNotice {
 
 /** In the order in which they are announced. */
 export const rewardNotices = ({ items, tickets, checkins }: LoginRewards): RewardNotice[] => [
-  ...(items ?? []).map(ofMembership),
-  ...(tickets ?? []).map(ofTicket),
-  ...(checkins ?? []).map(ofCheckin),
+  ...items.map(ofMembership),
+  ...tickets.map(ofTicket),
+  ...checkins.map(ofCheckin),
 ]

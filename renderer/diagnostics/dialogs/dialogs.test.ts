@@ -1,12 +1,16 @@
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { initialOverlayState, type NetworkTestReport, type NetworkTestStage } from '../../../bridge'
+import {
+  initialOverlayState,
+  networkTestStageKeys,
+  type NetworkTestReport,
+  type NetworkTestStage,
+} from '../../../bridge'
 import DiagnosticUploadDialog from './DiagnosticUploadDialog.vue'
 import NetworkTestActions from './NetworkTestActions.vue'
 import NetworkTestDialog from './NetworkTestDialog.vue'
 import { stageAdvice } from './stage-advice'
 
-const keys = ['environment', 'platform', 'allocation', 'connection', 'packets', 'cleanup'] as const
 const report = (
   state: NetworkTestReport['state'],
   stages: Partial<NetworkTestStage>[] = [],
@@ -15,7 +19,7 @@ const report = (
   started_at: '2026-01-01T00:00:00Z',
   state,
   outcome: 'incomplete',
-  stages: keys.map((key, index) => ({ key, status: 'pending', ...stages[index] })),
+  stages: networkTestStageKeys.map((key, index) => ({ key, status: 'pending', ...stages[index] })),
   upload: { status: 'pending' },
 })
 const deepReport = (state: string) => ({
@@ -108,7 +112,7 @@ test('a stage that went wrong says what helps, and one that was left out says no
     stageAdvice({ key: 'connection', status }),
   )
   expect(new Set(said).size).toBe(2)
-  for (const key of keys.slice(0, 5))
+  for (const key of networkTestStageKeys.slice(0, 5))
     expect(stageAdvice({ key, status: 'unavailable', code: 'constructor' })).toMatch(/。$/)
   expect(stageAdvice({ key: 'packets', status: 'skipped' })).toBe('')
 })

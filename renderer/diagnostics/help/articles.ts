@@ -1,7 +1,5 @@
-import type { HelpArticle, HelpSearchResult } from '@vostrala/api/records/support'
 import { onScopeDispose, reactive, ref, watch } from 'vue'
-import { api } from '../../core/api'
-import { fetchResource, useResource } from '../../core/data'
+import { fetchResource, useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
 import type { Operations } from './operations'
 
@@ -22,25 +20,16 @@ export function useArticles({ useOpening }: Operations) {
   )
   onScopeDispose(() => clearTimeout(delay))
 
-  const search = useResource(
-    'help-search',
-    () => [searched.value],
-    ({ params: [q] }) => api.getPublicHelpIndex({ q }),
-    (): HelpSearchResult | null => null,
-  )
-  const article = useResource(
-    'help-detail',
-    () => [workspace.supportArticle],
-    ({ params: [slug] }) => api.getPublicHelpArticle(slug),
-    (): HelpArticle | null => null,
-    () => workspace.supportArticle !== '',
-  )
+  const search = useResource('help-search', () => [searched.value])
+  const article = useResource('help-detail', () => [workspace.supportArticle], {
+    enabled: () => workspace.supportArticle !== '',
+  })
 
   return reactive({
     search: reactive(search),
     article: reactive(article),
     ...useOpening(
-      (slug: string) => fetchResource('help-detail', () => api.getPublicHelpArticle(slug), false, [slug]),
+      (slug: string) => fetchResource('help-detail', [slug]),
       (slug) => (workspace.supportArticle = slug),
     ),
   })

@@ -1,9 +1,10 @@
-import type { SupportCategory, TicketDiagnostics } from '@vostrala/api/records/support'
+import type { TicketDiagnostics } from '@vostrala/api/records/support'
 import { computed, getCurrentScope, reactive, ref, type ShallowRef } from 'vue'
 import type { AppInfo } from '../../../bridge'
 import { api } from '../../core/api'
-import { onAccountReset, useResource } from '../../core/data'
+import { onAccountReset } from '../../core/data'
 import { inTime } from '../../core/request'
+import { useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
 import type { Operations } from '../help/operations'
 import type { Tickets } from './tickets'
@@ -27,12 +28,7 @@ const needsDiagnostics = (category = '') => category === 'login' || category ===
 export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets, { attempt }: Operations) {
   const workspace = useWorkspace()
   const scope = getCurrentScope()
-  const categories = useResource(
-    'support-categories',
-    [],
-    async () => (await api.getHelpCategories()).items,
-    (): SupportCategory[] => [],
-  )
+  const categories = useResource('support-categories', [])
 
   /** The first one until the user chooses. */
   const category = computed(

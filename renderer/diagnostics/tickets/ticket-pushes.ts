@@ -1,6 +1,7 @@
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 
-type Listener = (frame: ServerFrame) => void
+type TicketPush = Push<`push.ticket.${'message' | 'status' | 'edit' | 'updated'}`>
+type Listener = (push: TicketPush) => void
 
 const listeners = new Set<Listener>()
 
@@ -10,4 +11,4 @@ export function onTicketPush(listener: Listener): () => void {
   return () => void listeners.delete(listener)
 }
 
-export const forwardTicketPush: Listener = (frame) => listeners.forEach((listener) => listener(frame))
+export const forwardTicketPush: Listener = (push) => listeners.forEach((listener) => listener(push))

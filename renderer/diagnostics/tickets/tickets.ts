@@ -1,7 +1,6 @@
-import type { SupportTicket, SupportTicketSummary } from '@vostrala/api/records/support'
 import { computed, onScopeDispose, reactive } from 'vue'
-import { api } from '../../core/api'
-import { fetchResource, onResourceChange, refreshResources, useResource } from '../../core/data'
+import { onResourceChange, refreshResources } from '../../core/data'
+import { fetchResource, useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
 import type { Operations } from '../help/operations'
 import { onTicketPush } from './ticket-pushes'
@@ -15,21 +14,12 @@ export function useTickets({ useOpening }: Operations) {
   // What was answered while the page was closed has reached nobody here, so no cached copy may pass for fresh.
   void reload()
 
-  const list = useResource(
-    'support-ticket-list',
-    [],
-    async () => (await api.playerListMyTickets({ page: 1, page_size: 20 })).items,
-    (): SupportTicketSummary[] | null => null,
-  )
-  const ticket = useResource(
-    'support-ticket',
-    () => [workspace.supportTicket],
-    ({ params: [id] }) => api.playerGetMyTicket(id),
-    (): SupportTicket | null => null,
-    () => workspace.supportTicket > 0,
-  )
+  const list = useResource('support-ticket-list', [])
+  const ticket = useResource('support-ticket', () => [workspace.supportTicket], {
+    enabled: () => workspace.supportTicket > 0,
+  })
   const { opening, open } = useOpening(
-    (id: number) => fetchResource('support-ticket', () => api.playerGetMyTicket(id), true, [id]),
+    (id: number) => fetchResource('support-ticket', [id], { force: true }),
     (id) => (workspace.supportTicket = id),
   )
 

@@ -51,7 +51,7 @@ export function useGiftBatches(orderNo?: string) {
     const waiting = { batch }
     open.value = waiting
     const outcome = await api.getGiftCode(batch.id).then(
-      ({ codes }) => ({ codes: codes ?? [] }),
+      ({ codes }) => ({ codes }),
       (failure: unknown) => ({ error: failureText(failure, FAILED) }),
     )
     if (open.value === waiting) open.value = { batch, ...outcome }

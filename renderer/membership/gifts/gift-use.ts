@@ -10,7 +10,7 @@ import { findGiftCodeBatch, validGiftCodes } from './gift-codes'
 async function codesOfOrder(orderNo: string): Promise<string[]> {
   const batch = await findGiftCodeBatch(orderNo)
   if (!batch) throw new Error('暂未找到本单的兑换码，请重试')
-  return validGiftCodes((await api.getGiftCode(batch.id)).codes ?? [])
+  return validGiftCodes((await api.getGiftCode(batch.id)).codes)
 }
 
 async function previewMembership(code: string): Promise<RedeemPreview> {
@@ -21,7 +21,7 @@ async function previewMembership(code: string): Promise<RedeemPreview> {
 
 function choicesOf({ needs_club, clubs, club_id, club_name }: RedeemPreview): ClubChoice[] {
   const bound = club_id ? [{ id: club_id, name: club_name, price_cents: undefined, eligible: true }] : []
-  return (needs_club ? (clubs ?? []) : bound).map(({ id, name, price_cents, eligible }) => {
+  return (needs_club ? clubs : bound).map(({ id, name, price_cents, eligible }) => {
     const { banned_at, access_until } = myMembership(id) ?? {}
     const reason = banned_at ? BANNED_TEXT : !eligible && '月会费高于兑换码面值'
     return {

@@ -15,7 +15,7 @@ function objection(preview: RedeemPreview, clubId: number | null | undefined): s
   if (!clubId) return '请先选择要订阅的俱乐部'
   if (!preview.needs_club)
     return preview.club_id === clubId ? '' : `此兑换码仅限「${preview.club_name}」使用，请前往对应俱乐部兑换`
-  const club = preview.clubs?.find(({ id }) => id === clubId)
+  const club = preview.clubs.find(({ id }) => id === clubId)
   if (!club) return '此兑换码不能用于当前俱乐部'
   return club.eligible ? '' : `当前俱乐部会费高于兑换码面值 ${formatMoney(preview.max_price_cents)}，无法兑换`
 }

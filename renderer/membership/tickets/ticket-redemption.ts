@@ -43,7 +43,8 @@ export function useTicketRedemption(
   const replyLost = ref(false)
   let checks = 0
 
-  // Held meanwhile: without the tickets that it took, a redemption could not be sent again, and a payment be offered.
+  // The balance from `before`, because the server may have taken the tickets although its reply was lost: with what is
+  // left the user could not send the redemption again, and would be offered a payment.
   const balance = computed(() => before.value?.balance ?? status.data.value?.ticket_balance ?? 0)
   const maximum = computed(() => Math.min(balance.value, MOST_AT_ONCE))
   const hasBalance = computed(() => checked.value && !status.errorText.value && status.data.value !== null)

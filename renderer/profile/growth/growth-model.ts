@@ -1,8 +1,7 @@
-import type { ExpLedgerEntry, Growth, Medal } from '@vostrala/api/records/growth'
+import type { Medal } from '@vostrala/api/records/growth'
 import { computed } from 'vue'
-import { api } from '../../core/api'
-import { useResource } from '../../core/data'
 import { formatMonthDayTime } from '../../core/format'
+import { useResource } from '../../core/resources'
 import { pointDelta, points, pointText } from '../../people'
 import { groupTitles } from './title-groups'
 import { useWornTitles } from './worn-titles'
@@ -30,24 +29,9 @@ function remainText(missing: number): string {
 }
 
 export function useGrowthModel() {
-  const growth = useResource(
-    'growth',
-    [],
-    () => api.getMyGrowth(),
-    (): Growth | null => null,
-  )
-  const medals = useResource(
-    'medals',
-    [],
-    () => api.listMedals(),
-    (): Medal[] => [],
-  )
-  const records = useResource(
-    'exp-ledger',
-    [],
-    () => api.listExpLedger(),
-    (): ExpLedgerEntry[] => [],
-  )
+  const growth = useResource('growth', [])
+  const medals = useResource('medals', [])
+  const records = useResource('exp-ledger', [])
   const resources = [growth, medals, records]
   const { actionError, ...titles } = useWornTitles(() => Promise.all([growth.refetch(), medals.refetch()]))
 

@@ -1,16 +1,17 @@
-import type { Growth, Medal } from '@vostrala/api/records/growth'
+import type { Medal } from '@vostrala/api/records/growth'
 import { ref } from 'vue'
 import { api } from '../../core/api'
-import { accountEpoch, cachedRef, refreshResources, useAccount } from '../../core/data'
+import { accountEpoch, refreshResources, useAccount } from '../../core/data'
 import { lookupPeople } from '../../core/directories'
 import { inTime } from '../../core/request'
+import { cachedRef } from '../../core/resources'
 import { failureText } from '../../ui'
 
 const MAX_HONORS = 3
 
 /** The titles that stand beside the user's name, game by game, and how the user changes them. */
 export function useWornTitles(reload: () => Promise<unknown>) {
-  const growth = cachedRef<Growth | null>('growth', () => null)
+  const growth = cachedRef('growth', [])
   const busyMedal = ref(0)
   const actionError = ref('')
 

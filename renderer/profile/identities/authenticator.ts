@@ -1,21 +1,15 @@
-import type { MfaStatus, TotpSetup } from '@vostrala/api/records/account'
+import type { TotpSetup } from '@vostrala/api/records/account'
 import { renderSVG } from 'uqr'
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
-import { cachedRef, featureFlags, refreshResources, useResource } from '../../core/data'
+import { featureFlags, refreshResources } from '../../core/data'
+import { cachedRef, useResource } from '../../core/resources'
 import { failureText } from '../../ui'
 
 /** Binding an authenticator: not bound, waiting for its first code (`mfaSetup`), or bound. */
 export function useAuthenticator() {
-  const mfaQuery = reactive(
-    useResource(
-      'mfa',
-      [],
-      () => api.getMfaStatus(),
-      () => null,
-    ),
-  )
-  const mfa = cachedRef<MfaStatus | null>('mfa', () => null)
+  const mfaQuery = reactive(useResource('mfa', []))
+  const mfa = cachedRef('mfa', [])
   const mfaDialog = shallowRef<Pick<HTMLDialogElement, 'showModal'> | null>(null)
   const mfaSetup = shallowRef<TotpSetup | null>(null)
   const mfaRecovery = shallowRef<string[] | null>(null)
@@ -35,7 +29,7 @@ export function useAuthenticator() {
       mfaError.value = failureText(failure, otherwise)
     } finally {
       mfaBusy.value = false
-      // After a failure too: the question who the user is may have been answered by binding an authenticator.
+      // After a failure too: the user may have bound an authenticator in VerificationDialog, which opened for this.
       void refreshResources(['mfa'])
     }
   }
@@ -52,7 +46,7 @@ export function useAuthenticator() {
     () => mfa.value?.enabled,
     (enabled) => {
       if (!enabled) return
-      // It was bound on the way to a start that was then refused: the user has what they wanted.
+      // Bound in VerificationDialog, which `startMfa` had opened; its own refusal is no news to the user any more.
       if (!mfaSetup.value) mfaError.value = ''
       // Bound elsewhere, the key that waits here is worth nothing.
       mfaSetup.value = null

@@ -65,7 +65,7 @@ export function useEmailForm(identities: Readonly<Ref<Identities | null>>) {
       const { expires_in: seconds = 0 } = await api.sendEmailCode(email)
       return `验证码已发送，${Math.round(seconds / 60)} 分钟内有效。没收到的话看看垃圾邮件`
     })
-    // After a refusal the earlier code's minutes would seem to begin anew.
+    // `sendCode` keeps the last hint after a refusal, whose "分钟内有效" would read as if the minutes began anew.
     if (dialog.error.value) dialog.hint.value = ''
   }
 

@@ -52,7 +52,7 @@ export function useFormDialog<Form extends object>(empty: () => Form) {
       if (own === form.value) error.value = failureText(failure, '操作失败')
     } finally {
       busy.value = false
-      // After a refusal too: the question who the user is may have been answered by binding an authenticator.
+      // After a refusal too: the user may have bound an authenticator in VerificationDialog, which opened for this.
       void refreshResources(['identities', 'mfa'])
     }
   }

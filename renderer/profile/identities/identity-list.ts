@@ -1,9 +1,9 @@
 import type { IdentityItem } from '@vostrala/api/records/account'
 import { computed, reactive, ref } from 'vue'
-import { api } from '../../core/api'
-import { featureFlags, useResource } from '../../core/data'
+import { featureFlags } from '../../core/data'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { formatDate } from '../../core/format'
+import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import type { IconName } from '../../ui'
 
@@ -30,14 +30,7 @@ function isOffered({ provider }: IdentityItem): boolean {
 /** What the account can be reached and signed in by. */
 export function useIdentityList() {
   const { currentUser } = useSession()
-  const identitiesQuery = reactive(
-    useResource(
-      'identities',
-      [],
-      () => api.listIdentities(),
-      () => null,
-    ),
-  )
+  const identitiesQuery = reactive(useResource('identities', []))
   const identities = computed(() => identitiesQuery.data)
 
   /** A phone number that came with the registration has no date of its own to tell. */

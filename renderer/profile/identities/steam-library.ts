@@ -1,7 +1,6 @@
 import type { Identities } from '@vostrala/api/records/account'
 import { computed, ref, shallowRef, type Ref } from 'vue'
-import { api } from '../../core/api'
-import { useResource } from '../../core/data'
+import { useResource } from '../../core/resources'
 
 /** The games of the bound Steam account, read when their dialog opens. */
 export function useSteamLibrary(identities: Readonly<Ref<Identities | null>>) {
@@ -10,13 +9,7 @@ export function useSteamLibrary(identities: Readonly<Ref<Identities | null>>) {
   const steamBound = computed(
     () => identities.value?.items.some(({ provider, bound }) => provider === 'steam' && bound) ?? false,
   )
-  const library = useResource(
-    'steam-library',
-    [],
-    () => api.getMySteamLibrary(),
-    () => null,
-    () => steamOpen.value && steamBound.value,
-  )
+  const library = useResource('steam-library', [], { enabled: () => steamOpen.value && steamBound.value })
 
   function openSteam() {
     if (!steamBound.value) return

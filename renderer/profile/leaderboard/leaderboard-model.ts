@@ -1,10 +1,10 @@
-import type { LeaderboardPage, LeaderboardQuery, LeaderboardRow } from '@vostrala/api/records/growth'
+import type { LeaderboardRow } from '@vostrala/api/records/growth'
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { catalogGames } from '../../core/catalog'
-import { useResource } from '../../core/data'
 import { clubEntry, clubName } from '../../core/directories'
+import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
 import { points } from '../../people'
@@ -30,20 +30,7 @@ export function useLeaderboardModel() {
     { immediate: true },
   )
 
-  const query = useResource(
-    'leaderboard',
-    () => [period.value, game.value, clubId.value],
-    ({ signal, params: [shownPeriod, shownGame, shownClub] }) =>
-      api.getLeaderboard(
-        {
-          period: shownPeriod as LeaderboardQuery['period'],
-          game: shownGame === 'all' ? undefined : shownGame,
-          club_id: shownClub === 'all' ? null : shownClub,
-        },
-        signal,
-      ),
-    (): LeaderboardPage | null => null,
-  )
+  const query = useResource('leaderboard', () => [period.value, game.value, clubId.value])
   const board = query.data
   const around = computed(() => board.value?.around ?? [])
   const isMe = (row: Pick<LeaderboardRow, 'user_id'>) => row.user_id === currentUser.value?.id

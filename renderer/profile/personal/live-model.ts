@@ -2,7 +2,7 @@ import { featureFlags } from '../../core/data'
 import { diagnosticsVisible, onDiagnosticsTitleDblClick } from '../../core/diagnostics-mode'
 import { formatDate } from '../../core/format'
 import { useSession } from '../../core/session'
-// Not through its index.ts: the cards there read this model.
+// Not from ../identities/index.ts: its cards import profile-model.ts, which imports this file.
 import { useIdentitiesModel } from '../identities/identities-model'
 import { useAbout } from './about/about'
 import { useSignOut } from './about/sign-out'

@@ -75,7 +75,7 @@ test('a nickname is sent only when it is another one, and a refusal keeps what w
 
   page.answers['PATCH /me'] = never
   await press('保存')
-  await pass(20_000)
+  await pass(30_000)
   expect(text()).toContain('服务端没有及时响应')
   page.answers['PATCH /me'] = () => ({ id: 7, nickname: '大满' })
   await press('保存')

@@ -3,8 +3,8 @@ import { computed, reactive, ref, shallowRef } from 'vue'
 import type { NotificationCorner, NotificationMode, NotificationPrefs } from '../../../bridge'
 import { defaultNotificationPrefs, normalizeNotificationPrefs } from '../../../bridge/records/preferences'
 import { myMessageSide, sendShortcut, sendShortcutLabel } from '../../chat'
-import { socialPreferencesQuery } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { socialPreferencesQuery } from '../../core/social-preferences'
 import { failureText } from '../../ui'
 
 const notificationModes = [

@@ -153,7 +153,7 @@ const useStore = defineStore('match-capture', () => {
     () => activeRoom.value?.id,
     (activeId) => {
       if (activeId === state.roomId) return
-      // In this order, so that a failure of the stop isn't shown in the next room either.
+      // `clearError` comes second: `stop` then keeps a later failure to itself, which the next room would show.
       if (state.roomId !== null) void stop()
       clearError()
     },

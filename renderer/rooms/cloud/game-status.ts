@@ -1,8 +1,8 @@
 import type { CloudGameStatus } from '@vostrala/api/records/cloud-hosts'
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { computed, watch } from 'vue'
-import { api } from '../../core/api'
-import { accountKey, queryCache, useResource } from '../../core/data'
+import { accountKey, queryCache } from '../../core/data'
+import { useResource } from '../../core/resources'
 
 export type OnlineStatus = CloudGameStatus & Required<Pick<CloudGameStatus, 'mc'>>
 
@@ -32,14 +32,10 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
   // At once, before the query moves on to the new host's entry and fetches it.
   watch([roomId, hostId, hostStatus], ([now], [before]) => now === before && forget(), { flush: 'sync' })
 
-  const query = useResource(
-    'cloud-game-status',
-    () => [roomId(), hostId(), hostStatus()],
-    ({ params: [id] }): Promise<CloudGameStatus> => api.getRoomCloudGameStatus(id),
-    () => null,
+  const query = useResource('cloud-game-status', () => [roomId(), hostId(), hostStatus()], {
     enabled,
-    { staleTime: STALE_MS },
-  )
+    staleTime: STALE_MS,
+  })
 
   watch(
     enabled,

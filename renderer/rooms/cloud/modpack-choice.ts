@@ -50,7 +50,7 @@ export function useModpackChoice(servers: ServerChoice) {
         page,
       })
       if (own !== listGeneration) return
-      packs.value = [...(page === 1 ? [] : packs.value), ...(reply.records ?? [])]
+      packs.value = [...(page === 1 ? [] : packs.value), ...reply.records]
       total.value = reply.total_records
       // Only now: a page that failed is asked for again, not skipped.
       loadedPages = page

@@ -21,7 +21,7 @@ export function useOwnHosts(roomId: () => number, error: Ref<string>) {
     try {
       const reply = await inTime(api.listCloudHosts(roomId()))
       if (own !== loads) return false
-      hosts.value = reply.items ?? []
+      hosts.value = reply.items
       activeCount.value = reply.active_count
       limit.value = reply.limit
       loaded.value = true

@@ -67,7 +67,7 @@ export function useServerChoice(roomId: () => number) {
     loading.value = true
     error.value = ''
     try {
-      groups.value = (await api.getCloudHostCatalog(roomId())).groups ?? []
+      groups.value = (await api.getCloudHostCatalog(roomId())).groups
       selectGroup(groups.value[0]?.key ?? '')
     } catch (failure) {
       error.value = failureText(failure, '加载失败')

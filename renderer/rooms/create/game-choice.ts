@@ -40,7 +40,7 @@ export function useGameChoice(props: CreateRoomProps, form: RoomForm, formShown:
     form.game = pickOption(codes, props.initialGame, readAccountPref(userId(), LAST_GAME))
   }
   const loadGames = () =>
-    games.load(async () => (await api.listRoomGames(props.clubId, form.mode)).items ?? [], settleGame)
+    games.load(async () => (await api.listRoomGames(props.clubId, form.mode)).items, settleGame)
 
   function settleMatch() {
     const { items } = matches

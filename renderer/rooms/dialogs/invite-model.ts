@@ -57,16 +57,15 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
     error.value = ''
     outcome.value = null
     try {
-      const reply = await inTime(
+      const { sent, failed } = await inTime(
         api.inviteToRoom({
           roomId: props.room.id,
           userIds: [...pickedUsers.value],
           clubIds: [...pickedClubs.value],
         }),
       )
-      const failed = reply.failed ?? []
       outcome.value = {
-        sent: reply.sent?.length ?? 0,
+        sent: sent.length,
         failed: failed.map(({ target, id, reason }) => ({
           label: target === 'club' ? clubName(id) : displayName(id),
           reason: reason || '没发出去',

@@ -1,10 +1,8 @@
-import type { ClubRoomEvent } from '@vostrala/api/records/rooms'
 import { computed, ref } from 'vue'
 // Not through `api`: the gate is in the first script, and the whole facade would come with it.
-import { listMyRegistrations } from '../../core/api/events'
-import { listClubRoomEvents } from '../../core/api/rooms'
 import { isMembershipUsable } from '../../core/club-membership'
-import { isClubStaff, onResourceChange, useResource } from '../../core/data'
+import { isClubStaff, onResourceChange } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { pollWhileVisible } from '../../ui'
 
@@ -26,14 +24,8 @@ export function useClubRoomAccess(clubId: () => number | null | undefined) {
   const eventOnly = computed(() => id.value > 0 && !subscribed.value && !isClubStaff(id.value))
   const asksRegistrations = computed(() => enabled.value && eventOnly.value)
 
-  const events = useResource(
-    'room-events',
-    () => [id.value],
-    ({ params: [clubId] }) => listClubRoomEvents(clubId),
-    (): ClubRoomEvent[] => [],
-    enabled,
-  )
-  const registrations = useResource('my-registrations', [], listMyRegistrations, () => [], asksRegistrations)
+  const events = useResource('room-events', () => [id.value], { enabled })
+  const registrations = useResource('my-registrations', [], { enabled: asksRegistrations })
 
   const roomEvents = computed(() => {
     if (!enabled.value) return []

@@ -2,9 +2,9 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { isAbort } from '@vostrala/obs'
 import { computed, ref, shallowRef } from 'vue'
 import { isClubStaffConfirmationRequired } from '../../core/api/refusals'
-import { getRoom } from '../../core/api/rooms'
-import { fetchResource, isClubStaff, onAccountReset } from '../../core/data'
+import { isClubStaff, onAccountReset } from '../../core/data'
 import { inTime } from '../../core/request'
+import { fetchResource } from '../../core/resources'
 import { clearCancelledJoin, useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 import { joinRoomWithPassword, storeRoomDetail } from './join'
@@ -52,7 +52,7 @@ async function joinOrAsk(room: RoomDetail, password: string, overtaken: () => bo
 }
 
 async function decide(roomId: number, password: string, overtaken: () => boolean): Promise<boolean> {
-  const loading = fetchResource('room-detail', () => getRoom(roomId), true, [roomId])
+  const loading = fetchResource('room-detail', [roomId], { force: true })
   const room = await inTime(loading, ROOM_ANSWER_MS).catch(() => null)
   // A slow answer for the room clicked first must not replace the question of the one clicked last.
   if (overtaken()) return false

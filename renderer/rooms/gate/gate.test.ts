@@ -1,9 +1,10 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { beforeEach, expect, test, vi, type MockInstance } from 'vitest'
 import { roomApi } from '../../core/api/families'
-import { cachedRef, useAccount } from '../../core/data'
+import { useAccount } from '../../core/data'
 import { cancelJoinAttempt, cancelledJoinRoomId, setActiveRoom } from '../../seat'
 import * as gate from '.'
+import { cachedRef } from '../../core/resources'
 import { passwordToStaffConfirm } from './prompts'
 import {
   aRoom,
@@ -96,7 +97,7 @@ test.each([
 test('a right password in the link seats the user, and the page finds that', async () => {
   expect(await enter({ has_password: true }, '88')).toEqual({ passed: true })
   expect(useAccount().currentActiveRoom).toEqual({ id: 7, title: '七号' })
-  expect(cachedRef<Partial<RoomDetail>>('room-detail', () => ({}), [7]).value.notice).toBe('')
+  expect(cachedRef('room-detail', [7]).value?.notice).toBe('')
   gate.rememberRoomPassword(7, '')
   expect(gate.rememberedRoomPassword(7)).toBe('88')
 })

@@ -1,8 +1,9 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 // Not through `api`: the gate is in the first script, and the whole facade would come with it.
 import { joinRoom } from '../../core/api/rooms'
-import { accountEpoch, cachedRef, onAccountReset } from '../../core/data'
+import { accountEpoch, onAccountReset } from '../../core/data'
 import { accountSwitched, inTime } from '../../core/request'
+import { cachedRef } from '../../core/resources'
 import { setActiveRoom } from '../../seat'
 import { resolveStaffConfirmPrompt, staffConfirmPrompt } from './prompts'
 
@@ -18,7 +19,7 @@ export const rememberedRoomPassword = (roomId: number): string => passwords.get(
 
 /** The room's page finds the user seated and doesn't join a second time. */
 export function storeRoomDetail(room: RoomDetail): void {
-  cachedRef<RoomDetail | null>('room-detail', () => null, [room.id]).value = room
+  cachedRef('room-detail', [room.id]).value = room
 }
 
 async function takeSeat(roomId: number, password?: string, staffConfirmed?: true): Promise<RoomDetail> {

@@ -20,7 +20,8 @@ export function useJoinRoute() {
   const code = ref('')
   const error = ref('')
 
-  // A newer navigation ends the gate's question too, and the router then reports ours as aborted, not as replaced.
+  // A newer navigation closes the join gate's question, and the router reports ours as aborted, as if the user had
+  // declined. Only the newest target tells the two apart.
   let newestTarget = ''
   const note = ({ path }: { path: string }) => void (newestTarget = path)
   onBeforeRouteLeave(note)

@@ -1,11 +1,10 @@
-import type { RoomListPage } from '@vostrala/api/records/rooms'
 import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
-import { api } from '../../core/api'
 import { catalogGames, gameName } from '../../core/catalog'
-import { featureFlags, refreshResources, useResource } from '../../core/data'
+import { featureFlags, refreshResources } from '../../core/data'
 import { inTime } from '../../core/request'
+import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
 import { displayName, points } from '../../people'
@@ -71,8 +70,7 @@ export function useLobbyModel() {
   const { game, keyword, sort, filterTags, page, hideLocked, hidePassword } = filters
 
   const rooms = useResource(
-    'rooms',
-    // The game comes first: pushes find the lists that they concern by it.
+    'rooms', // The game comes first: pushes find the lists that they concern by it.
     () => [
       game.value,
       sort.value,
@@ -81,25 +79,9 @@ export function useLobbyModel() {
       hideLocked.value,
       hidePassword.value,
     ],
-    () =>
-      api.listRooms({
-        game: game.value === 'all' ? undefined : game.value,
-        sort: sort.value,
-        tags: filterTags.value.join(',') || undefined,
-        page: page.value,
-        hide_locked: hideLocked.value,
-        hide_password: hidePassword.value,
-      }),
-    (): RoomListPage => ({ items: [], total: 0, page: 1, page_size: PAGE_SIZE }),
   )
-  const stats = useResource('room-stats', [], api.getRoomStats, () => null)
-  const tags = useResource(
-    'game-tags',
-    () => [game.value],
-    ({ params: [code] }) => api.getGameTags(code),
-    () => ({ items: [], maxPerRoom: 0 }),
-    () => game.value !== 'all',
-  )
+  const stats = useResource('room-stats', [])
+  const tags = useResource('game-tags', () => [game.value], { enabled: () => game.value !== 'all' })
 
   const pageCount = computed<number>((last = 1) => {
     // A later page that fails has no total. Taken as 0, it would send the user back to the first without a word.
@@ -111,7 +93,7 @@ export function useLobbyModel() {
 
   const { codeMatches, lookUp } = useCodeLookup(keyword)
   const filtered = computed(() => {
-    const items = rooms.data.value.items ?? []
+    const items = rooms.data.value.items
     const word = keyword.value.trim().toLowerCase()
     if (!word) return items
     const found = items.filter(

@@ -44,11 +44,11 @@ test('another game empties the tags and starts at page 1, in one request', async
   model.toggleFilterTag('a')
   model.goPage(9)
   await pass()
-  expect(list).toHaveBeenLastCalledWith(expect.objectContaining({ game: 'blocks', tags: 'b,a', page: 3 }))
+  expect(list).toHaveBeenLastCalledWith(expect.objectContaining({ game: 'blocks', tags: 'a,b', page: 3 }))
   list.mockClear()
   model.game = 'isles'
   await pass()
-  expect(list.mock.calls).toEqual([[expect.objectContaining({ game: 'isles', tags: undefined, page: 1 })]])
+  expect(list.mock.calls).toEqual([[expect.objectContaining({ game: 'isles', tags: '', page: 1 })]])
 })
 
 test('a page that no longer exists gives way to the last; each visit starts at the first', async () => {

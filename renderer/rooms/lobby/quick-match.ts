@@ -1,7 +1,7 @@
 import type { QuickMatchRoom } from '@vostrala/api/records/rooms'
 import { ref, shallowRef, type Ref } from 'vue'
 import { api } from '../../core/api'
-import { inTime } from '../../core/request'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
 export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
@@ -10,10 +10,10 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
   const matches = shallowRef<QuickMatchRoom[]>([])
   const matchError = ref('')
   // The dialog can be closed and opened for another game while a batch is on its way.
-  let newest = 0
+  const latest = useLatest()
 
   async function openMatch(): Promise<void> {
-    const own = ++newest
+    const run = latest.begin()
     matching.value = true
     matchLoading.value = game.value !== 'all'
     if (!matchLoading.value) {
@@ -24,12 +24,12 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
     matchError.value = ''
     try {
       const asked = { game: game.value, tags: tags.value.length ? tags.value : undefined }
-      const rooms = await inTime(api.matchRooms(asked))
-      if (own === newest) matches.value = rooms
+      const rooms = await api.matchRooms(asked)
+      if (!run.aborted) matches.value = rooms
     } catch (error) {
-      if (own === newest) matchError.value = failureText(error, '匹配失败')
+      if (!run.aborted) matchError.value = failureText(error, '匹配失败')
     }
-    if (own === newest) matchLoading.value = false
+    if (!run.aborted) matchLoading.value = false
   }
 
   return { matching, matchLoading, matches, matchError, openMatch }

@@ -1,7 +1,7 @@
 import type { RoomDetail, SettleResult } from '@vostrala/api/records/rooms'
 import { describe, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
-import { cachedRef } from '../../core/data'
+import { cachedRef } from '../../core/resources'
 import { refreshMe } from '../../core/session'
 import { applyActiveRoomPush, clearCancelledJoin, exitingRoom, setActiveRoom } from '../../seat'
 import { leaseFor, switchAccount } from '../../seat/network.fixture'
@@ -142,7 +142,7 @@ describe('entering', () => {
     expect(stage.model.room).toMatchObject({ id: 7 })
     await stage.go('/lobby')
     await pass(31 * 60_000)
-    expect(cachedRef('room-detail', () => null, [7]).value).toBeNull()
+    expect(cachedRef('room-detail', [7]).value).toBeNull()
   })
 
   test('a room that closes takes its network and seat with it', async () => {

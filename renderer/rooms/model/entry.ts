@@ -80,8 +80,8 @@ export function useRoomEntry(page: RoomPage) {
     if (!quietly) {
       if (state.value.roomId !== String(id)) blockingEntry.value = true
       progressDismissed.value = false
+      error.value = ''
     }
-    error.value = ''
     const known = room.value
     const seated = page.hasSeat.value && page.isActiveHere.value
     reconnection.attemptBegins()

@@ -1,4 +1,4 @@
-import { computed, ref, watch } from 'vue'
+import { computed, ref } from 'vue'
 import { useRoomSocial } from '../../chat'
 import { bridge } from '../../core/bridge'
 import { gameName } from '../../core/catalog'
@@ -6,9 +6,9 @@ import { featureFlags } from '../../core/data'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { displayName, points } from '../../people'
 import { startRoomOnboarding } from '../../teaching'
+import { useCopied } from '../../ui'
 import { useRoomTeams } from '../../voice'
 import { rememberedRoomPassword } from '../gate'
-import { useCopiedMark } from './copied-mark'
 import { useRoomEntry } from './entry'
 import { useRoomExit } from './exit'
 import { useRoomGame } from './game'
@@ -31,11 +31,10 @@ export type RoomViewModel = ReturnType<typeof useRoomViewModel>
 
 function useRoomChat({ roomId, hasSeat, notice }: RoomPage) {
   const roomSocial = useRoomSocial()
-  const retry = { label: '重试', run: () => void roomSocial.refresh() }
-  watch(
-    () => roomSocial.error,
-    (text) => hasSeat.value && notice.show(text, { action: retry }),
-  )
+  notice.follow(() => (hasSeat.value ? roomSocial.error : ''), {
+    label: '重试',
+    run: () => void roomSocial.refresh(),
+  })
   const openRoomChat = () =>
     bridge().social.open({ view: 'messages', roomId: roomId.value, focusComposer: true })
   return { roomSocial, openRoomChat }
@@ -43,14 +42,14 @@ function useRoomChat({ roomId, hasSeat, notice }: RoomPage) {
 
 function useRoomSharing(page: RoomPage) {
   const inviting = ref(false)
-  const { mark, copy } = useCopiedMark<true>(page.notice)
+  const { copied, copy } = useCopied()
   page.onRoomChange(() => (inviting.value = false))
   return {
     inviting,
     // The gate learns a password when it gets the user a seat with it.
     password: computed(() => (page.hasSeat.value ? rememberedRoomPassword(page.roomId.value) : '')),
-    codeCopied: computed(() => mark.value !== null),
-    copyRoomCode: (code: string) => copy(code, true),
+    codeCopied: copied,
+    copyRoomCode: (code: string) => copy(code).catch(page.notice.attempt('复制失败，请重试')),
   }
 }
 

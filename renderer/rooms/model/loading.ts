@@ -1,7 +1,6 @@
 import { ref, watch } from 'vue'
-import { api } from '../../core/api'
-import { fetchResource } from '../../core/data'
 import { inTime } from '../../core/request'
+import { fetchResource } from '../../core/resources'
 import { clearActiveRoom, exitingRoom, setActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 import type { RoomPage } from './room-page'
@@ -19,14 +18,13 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
   async function load(force = true) {
     const id = roomId.value
     const stillHere = page.visit()
+    const failed = page.notice.attempt('房间加载失败')
     if (!room.value) {
       loading.value = true
       error.value = ''
     }
     try {
-      const detail = await inTime(
-        fetchResource('room-detail', ({ signal }) => api.getRoom(id, signal), force, [id]),
-      )
+      const detail = await inTime(fetchResource('room-detail', [id], { force }))
       if (!stillHere()) return
       loading.value = false
       if (page.connectionStopped.value || exitingRoom.value) return
@@ -43,7 +41,8 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
     } catch (failure) {
       if (!stillHere()) return
       loading.value = false
-      error.value = failureText(failure, '房间加载失败')
+      if (room.value) failed(failure)
+      else error.value = failureText(failure, '房间加载失败')
     }
   }
 

@@ -1,7 +1,6 @@
 import type { RoomMatch } from '@vostrala/api/records/rooms'
 import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../core/api'
-import { failureText } from '../../ui'
 import { storeRoomDetail } from '../gate/join'
 import type { RoomPage } from './room-page'
 import { useSaving } from './saving'
@@ -40,7 +39,7 @@ export function useRoomMatch(page: RoomPage) {
         matchDraft.value = String((unfinished ?? listed.find(({ mine }) => mine) ?? listed[0])?.id ?? '')
         editingMatch.value = true
       },
-      failed: (failure) => page.notice.show(failureText(failure, '场次加载失败')),
+      failed: page.notice.attempt('场次加载失败'),
     })
 
   const applyMatch = (matchId: number | null) =>
@@ -50,7 +49,7 @@ export function useRoomMatch(page: RoomPage) {
         storeRoomDetail(detail)
         editingMatch.value = false
       },
-      failed: (failure) => page.notice.show(failureText(failure, '场次切换失败')),
+      failed: page.notice.attempt('场次切换失败'),
     })
 
   return {

@@ -4,8 +4,8 @@ import { api } from '../../core/api'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { inTime } from '../../core/request'
 import { displayName } from '../../people'
+import { useCopied } from '../../ui'
 import { storeRoomDetail } from '../gate/join'
-import { useCopiedMark } from './copied-mark'
 import type { RoomPage } from './room-page'
 
 type MemberAction = 'kick' | 'transfer'
@@ -16,7 +16,7 @@ export function useMemberActions(page: RoomPage) {
   const memberBusy = ref<number | null>(null)
   const memberConfirm = shallowRef<{ kind: MemberAction; member: RoomMember } | null>(null)
   const testingMember = shallowRef<{ id: number; ip: string; name: string } | null>(null)
-  const { mark: copiedIp, copy } = useCopiedMark<number>(page.notice)
+  const { mark: copiedIp, copy } = useCopied<number>()
 
   page.onRoomChange(() => (memberConfirm.value = null))
   watch([page.roomId, () => page.activeRoom.value?.id], () => (testingMember.value = null))
@@ -37,7 +37,8 @@ export function useMemberActions(page: RoomPage) {
   }
 
   async function copyMemberIp({ user_id, virtual_ip }: RoomMember) {
-    if (virtual_ip) await copy(virtual_ip, user_id)
+    if (!virtual_ip) return
+    await copy(virtual_ip, user_id).catch(page.notice.attempt('复制失败，请重试'))
   }
 
   const canTestMember = ({ user_id, virtual_ip }: RoomMember): boolean =>

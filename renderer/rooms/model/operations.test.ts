@@ -270,7 +270,7 @@ describe('members', () => {
     roomSocial.error = '语音管理失败'
     await pass()
     expect(stage.toast()).toBe('语音管理失败')
-    stage.model.notice.runAction()
+    stage.model.notice.runAction(stage.model.notice.current.value!.id)
     expect(refresh).toHaveBeenCalled()
   })
 })

@@ -1,7 +1,8 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { useRoute } from 'vue-router'
-import { accountEpoch, cachedRef, holdResource } from '../../core/data'
+import { accountEpoch } from '../../core/data'
+import { cachedRef, holdResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import {
   canEnterRoom,
@@ -9,6 +10,7 @@ import {
   currentJoinAttempt,
   exitingRoom,
   isRoomConnected,
+  patchRoomDetail,
   useActiveRoom,
   useOverlay,
 } from '../../seat'
@@ -26,11 +28,7 @@ export function useRoomPage() {
   const onRoute = computed(() => route.name === 'room')
   // The route moves on before the page is gone, and the page would say meanwhile that there is no such room.
   const roomId = computed<number>((last) => (onRoute.value ? Number(route.params.id) : (last ?? 0)))
-  const room = cachedRef<RoomDetail | null>(
-    'room-detail',
-    () => null,
-    () => [roomId.value],
-  )
+  const room = cachedRef('room-detail', () => [roomId.value])
   holdResource('room-detail', () => [roomId.value])
 
   let gone = false
@@ -42,16 +40,15 @@ export function useRoomPage() {
     return () => !gone && onRoute.value && Object.is(id, roomId.value) && epoch === accountEpoch.value
   }
 
-  function patchRoom(fields: Partial<RoomDetail>) {
-    if (room.value) room.value = { ...room.value, ...fields }
-  }
+  const patchRoom = (fields: Partial<RoomDetail>) => void patchRoomDetail(roomId.value, fields)
 
   /** What was being edited or asked about one room must not be sent to the next. */
   const onRoomChange = (reset: () => void) => void watch(roomId, reset, { flush: 'sync' })
 
   const notice = useTransientNotice()
   const error = ref('')
-  watch(error, (text) => room.value && notice.show(text), { flush: 'sync' })
+  // Without a room the failure fills the page instead.
+  notice.follow(() => (room.value ? error.value : ''))
   onRoomChange(() => {
     error.value = ''
     notice.dismiss()

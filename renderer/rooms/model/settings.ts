@@ -76,7 +76,7 @@ export function useRoomTags(page: RoomPage) {
         page.patchRoom({ tags })
         editingTags.value = false
       },
-      failed: (failure) => page.notice.show(failureText(failure, '标签保存失败')),
+      failed: page.notice.attempt('标签保存失败'),
     })
 
   return { hasGameTags, editingTags, tagDraft, savingTags, startEditTags, saveTags }

@@ -43,11 +43,7 @@ export function useRoomStreams(page: RoomPage, load: () => Promise<void>) {
   }
 
   async function openStream(url = room.value?.stream_links[0]?.url || room.value?.stream_url) {
-    try {
-      if (url) await bridge().app.openExternal(url)
-    } catch (failure) {
-      page.notice.show(failureText(failure, '打不开这个直播链接'))
-    }
+    if (url) await bridge().app.openExternal(url).catch(page.notice.attempt('打不开这个直播链接'))
   }
 
   return {

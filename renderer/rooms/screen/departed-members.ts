@@ -28,7 +28,7 @@ export function useDepartedMembers({
       if (!seated || !roomId) return
       // After a failure the list from before stays.
       const reply = await api.listDepartedMembers(roomId).catch(() => null)
-      if (reply && !outdated) show(reply.members ?? [])
+      if (reply && !outdated) show(reply.members)
     },
     { immediate: true },
   )

@@ -1,22 +1,9 @@
-import type { GameTag } from '@vostrala/api/records/rooms'
 import { computed, toValue, type MaybeRefOrGetter } from 'vue'
-import { api } from '../../core/api'
-import { useResource } from '../../core/data'
-
-interface GameTagList {
-  items: GameTag[]
-  maxPerRoom: number
-}
+import { useResource } from '../../core/resources'
 
 /** The tags that rooms of a game may carry. */
 export function useGameTags(game: MaybeRefOrGetter<string>) {
-  const tags = useResource<GameTagList>(
-    'game-tags',
-    () => [toValue(game)],
-    () => api.getGameTags(toValue(game)),
-    () => ({ items: [], maxPerRoom: 0 }),
-    () => toValue(game) !== '',
-  )
+  const tags = useResource('game-tags', () => [toValue(game)], { enabled: () => toValue(game) !== '' })
   const options = computed(() => tags.data.value.items)
   return {
     options,

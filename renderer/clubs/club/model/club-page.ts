@@ -1,11 +1,10 @@
 import { isId } from '@vostrala/api/id'
-import type { Club } from '@vostrala/api/records/clubs'
 import { storeToRefs } from 'pinia'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
-import { api } from '../../../core/api'
 import { membershipState } from '../../../core/club-membership'
-import { accountEpoch, useResource } from '../../../core/data'
+import { accountEpoch } from '../../../core/data'
+import { useResource } from '../../../core/resources'
 import { useSession } from '../../../core/session'
 import { useWorkspace } from '../../../core/workspace'
 
@@ -18,12 +17,7 @@ export function useClubPage() {
   const { currentUser: session, myClubs } = useSession()
   const { selectedClub } = storeToRefs(useWorkspace())
 
-  const listing = useResource(
-    'clubs',
-    [],
-    () => api.listAllClubs(),
-    (): Club[] => [],
-  )
+  const listing = useResource('clubs', [])
   /** The user's own clubs first. */
   const railClubs = computed(() => {
     const mine = new Set(myClubs.value.map(({ club_id }) => club_id))
@@ -47,13 +41,7 @@ export function useClubPage() {
   )
 
   const shown = computed(() => clubId.value > 0)
-  const detail = useResource(
-    'club-detail',
-    () => [clubId.value],
-    ({ params: [id] }) => api.getClubDetail(id),
-    () => null,
-    shown,
-  )
+  const detail = useResource('club-detail', () => [clubId.value], { enabled: shown })
   const selected = computed(() => {
     const club = detail.data.value?.club
     return club?.id === clubId.value ? club : null

@@ -1,7 +1,6 @@
 import type { Event } from '@vostrala/api/records/events'
 import { computed, reactive } from 'vue'
-import { api } from '../../../core/api'
-import { useResource } from '../../../core/data'
+import { useResource } from '../../../core/resources'
 import { useWorkspace } from '../../../core/workspace'
 import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
@@ -9,13 +8,7 @@ import type { ClubsMembers } from './members'
 const twoDigits = (count: number) => String(count).padStart(2, '0')
 
 export function useClubEvents({ clubId, shown, router }: ClubPage) {
-  const events = useResource(
-    'events',
-    [],
-    () => api.listEvents(),
-    () => ({ items: [], registered: [], mine: [] }),
-    shown,
-  )
+  const events = useResource('events', [], { enabled: shown })
   return {
     eventsQuery: reactive(events),
     eventsLoading: events.loading,

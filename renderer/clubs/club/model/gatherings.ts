@@ -1,8 +1,9 @@
 import type { ClubGathering } from '@vostrala/api/records/clubs'
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../../core/api'
-import { featureFlags, refreshResources, useResource } from '../../../core/data'
+import { featureFlags, refreshResources } from '../../../core/data'
 import { inTime } from '../../../core/request'
+import { useResource } from '../../../core/resources'
 import { pollWhileVisible, windowVisible } from '../../../ui'
 import type { ClubPage } from './club-page'
 import { useListRefresh } from './list-refresh'
@@ -40,13 +41,9 @@ function useUpcoming(all: () => readonly ClubGathering[]) {
 
 export function useClubGatherings(page: ClubPage) {
   const { clubId } = page
-  const gatherings = useResource(
-    'club-gatherings',
-    () => [clubId.value],
-    ({ params: [id] }) => api.listClubGatherings(id),
-    (): ClubGathering[] => [],
-    () => page.shown.value && featureFlags.club_gatherings,
-  )
+  const gatherings = useResource('club-gatherings', () => [clubId.value], {
+    enabled: () => page.shown.value && featureFlags.club_gatherings,
+  })
   const clubGatherings = useUpcoming(() => gatherings.data.value)
   const { refreshing, refresh } = useListRefresh(page, 'club-gatherings', gatherings.loading)
 

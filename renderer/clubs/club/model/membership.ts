@@ -1,9 +1,10 @@
 import type { Club } from '@vostrala/api/records/clubs'
 import { computed, shallowRef, watch } from 'vue'
 import { api } from '../../../core/api'
-import { featureFlags, useResource } from '../../../core/data'
+import { featureFlags } from '../../../core/data'
 import { formatMoney } from '../../../core/format'
 import { inTime } from '../../../core/request'
+import { useResource } from '../../../core/resources'
 import { promoRemaining } from '../../../membership'
 import { useClubRoomAccess } from '../../../rooms'
 import { failureText } from '../../../ui'
@@ -31,13 +32,7 @@ export function useMembership(
 ) {
   const { clubId, selected, joinedClub, banned, channelError } = page
   const access = useClubRoomAccess(() => clubId.value)
-  const pricing = useResource(
-    'club-pricing',
-    () => [clubId.value],
-    ({ params: [id] }) => api.getClubPricing(id),
-    () => null,
-    page.shown,
-  )
+  const pricing = useResource('club-pricing', () => [clubId.value], { enabled: page.shown })
 
   const intent = shallowRef<MembershipIntent | null>(null)
   const ticketClub = shallowRef<Club | null>(null)

@@ -6,7 +6,7 @@ import type { Members } from './members'
 import type { Teams } from './teams'
 
 /** What the captain writes about the team. */
-export function useTeamAbout({ event }: EventRecord, { myTeam, teamsQuery }: Teams, { run }: PageActions) {
+export function useTeamAbout({ event }: EventRecord, { myTeam }: Teams, { run }: PageActions) {
   const editingAbout = ref(false)
   const aboutDraft = ref('')
   // The next team's words start from its own.
@@ -22,11 +22,7 @@ export function useTeamAbout({ event }: EventRecord, { myTeam, teamsQuery }: Tea
 
   async function saveAbout() {
     const about = aboutDraft.value.trim()
-    const saved = await run(
-      () => api.updateEventTeam({ id: event.value!.id, about }),
-      '保存失败',
-      teamsQuery.refresh,
-    )
+    const saved = await run(() => api.updateEventTeam({ id: event.value!.id, about }), '保存失败')
     if (saved) editingAbout.value = false
   }
 

@@ -1,8 +1,7 @@
 import { computed, reactive, watch } from 'vue'
-import { api } from '../../../core/api'
-import { useResource } from '../../../core/data'
 import { formatDate, formatMonthDayTime, formatTime } from '../../../core/format'
 import { apiBase } from '../../../core/request'
+import { useResource } from '../../../core/resources'
 import { useWorkspace } from '../../../core/workspace'
 import {
   enrollPhaseText,
@@ -23,15 +22,7 @@ const signupLabels: Partial<Record<EventPhase, string>> = {
 
 /** The event itself, and where it stands. */
 export function useEventRecord(slug: string) {
-  const eventQuery = reactive(
-    useResource(
-      'event-detail',
-      [slug],
-      ({ params: [asked] }) => api.getEvent(asked),
-      () => null,
-      slug !== '',
-    ),
-  )
+  const eventQuery = reactive(useResource('event-detail', [slug], { enabled: slug !== '' }))
   const event = computed(() => eventQuery.data)
   const phase = computed(() => (event.value ? eventPhase(event.value) : 'open'))
 

@@ -1,8 +1,9 @@
 import type { EventMatch } from '@vostrala/api/records/events'
-import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { computed, reactive, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { api, isClubStaffConfirmationRequired } from '../../../core/api'
-import { useResource } from '../../../core/data'
+import { useLatest } from '../../../core/data'
+import { useResource } from '../../../core/resources'
 import { setActiveRoom, useActiveRoom } from '../../../seat'
 import { orderStages, roundLabel } from '../bracket/order'
 import type { PageActions } from './actions'
@@ -19,20 +20,11 @@ export function useEventMatches(
 ) {
   const router = useRouter()
   const { activeRoom } = useActiveRoom()
-  const bracketQuery = reactive(
-    useResource(
-      'event-bracket',
-      [slug],
-      ({ params: [asked] }) => api.getEventBracket(asked),
-      () => null,
-      () => event.value !== null,
-    ),
-  )
+  const bracketQuery = reactive(useResource('event-bracket', [slug], { enabled: () => event.value !== null }))
   const bracket = computed(() => bracketQuery.data)
   const confirmingMatchRoom = ref(false)
 
-  let gone = false
-  onScopeDispose(() => (gone = true))
+  const opening = useLatest()
 
   /** The room, or nothing when the server first wants to hear that the user acts as the club's staff. */
   async function createMatchRoom(title: string, confirmed: boolean) {
@@ -68,11 +60,12 @@ export function useEventMatches(
     }
     confirmingMatchRoom.value = false
     const title = `${event.value.title} 比赛房`
+    const visit = opening.begin()
     let roomId: number | undefined
     const answered = await run(async () => {
       roomId = (await createMatchRoom(title, confirmed))?.id
     }, '开房失败')
-    if (!answered || gone) return
+    if (!answered || visit.aborted) return
     if (roomId) await router.push(`/room/${roomId}`)
     else confirmingMatchRoom.value = true
   }

@@ -1,7 +1,6 @@
-import type { EventRegistration } from '@vostrala/api/records/events'
 import { computed, reactive, ref } from 'vue'
 import { api } from '../../../core/api'
-import { useResource } from '../../../core/data'
+import { useResource } from '../../../core/resources'
 import type { PageActions } from './actions'
 import type { EventRecord } from './event'
 import type { Members } from './members'
@@ -16,21 +15,14 @@ const registrationTexts: Record<string, string> = {
 /** The user's place in the event. */
 export function useEventRegistration({ event }: EventRecord, { run }: PageActions) {
   const registrationsQuery = reactive(
-    useResource(
-      'my-registrations',
-      [],
-      () => api.listMyRegistrations(),
-      (): EventRegistration[] => [],
-      () => event.value !== null,
-    ),
+    useResource('my-registrations', [], { enabled: () => event.value !== null }),
   )
   const registration = computed(() =>
     registrationsQuery.data.find(({ event_id }) => event_id === event.value?.id),
   )
   const status = computed(() => registration.value?.status ?? '')
 
-  const dropOut = () =>
-    run(() => api.cancelEventRegistration(event.value!.id), '取消失败', registrationsQuery.refresh)
+  const dropOut = () => run(() => api.cancelEventRegistration(event.value!.id), '取消失败')
 
   return {
     registrationsQuery,

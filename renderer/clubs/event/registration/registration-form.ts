@@ -13,7 +13,7 @@ const pickRegistrationDefaults = (defaults: RegistrationDefaults | undefined, ga
   note: '',
 })
 
-export function useRegistrationForm(event: Event, done: () => unknown) {
+export function useRegistrationForm(event: Event, done: () => void) {
   const form = reactive(pickRegistrationDefaults(undefined, event.game))
   const teamId = ref('')
   const role = ref<'member' | 'substitute'>('member')
@@ -25,7 +25,7 @@ export function useRegistrationForm(event: Event, done: () => unknown) {
     const known = pickRegistrationDefaults(await api.getRegistrationDefaults(), event.game)
     for (const field of Object.keys(known) as (keyof typeof known)[]) form[field] ||= known[field]
   }
-  // The form is as good without them.
+  // The form is as good without them, so it isn't held up for as long as a request may take.
   const prefilled = inTime(prefill(), 5000).catch(() => {})
 
   async function loadTeams() {
@@ -52,8 +52,8 @@ export function useRegistrationForm(event: Event, done: () => unknown) {
       const team = teamId.value
         ? { team_name: '', team_id: Number(teamId.value), team_role: role.value }
         : undefined
-      await inTime(api.registerEvent({ id: event.id, ...form, ...team }))
-      await done()
+      await api.registerEvent({ id: event.id, ...form, ...team })
+      done()
     } catch (failure) {
       error.value = failureText(failure, '报名失败')
     } finally {

@@ -1,16 +1,14 @@
 import { computed, reactive, ref } from 'vue'
 import { api } from '../../../core/api'
-import { useResource } from '../../../core/data'
 import { inTime } from '../../../core/request'
+import { useResource } from '../../../core/resources'
 import { failureText } from '../../../ui'
 
 const emptyForm = () => ({ club_name: '', contact: '', reason: '' })
 
 /** The user's wishes for a club of their own. */
 export function useClubApplications() {
-  const applicationsQuery = reactive(
-    useResource('club-applications', [], api.listMyClubApplications, () => []),
-  )
+  const applicationsQuery = reactive(useResource('club-applications', []))
   const applications = computed(() => applicationsQuery.data)
   const applyOpen = ref(false)
   /** Outlives the closed form: a reason of 500 characters isn't typed twice. */

@@ -5,7 +5,6 @@ import { bridge } from '../../../core/bridge'
 import { gameCover, gameLogo, gameName } from '../../../core/catalog'
 import { isClubStaff } from '../../../core/data'
 import { formatMonthDayTime } from '../../../core/format'
-import { inTime } from '../../../core/request'
 import { points } from '../../../people'
 import { useActiveRoom } from '../../../seat'
 import { failureText, pollWhileVisible } from '../../../ui'
@@ -18,7 +17,7 @@ export type RoomListModel = Reactive<ReturnType<typeof useRoomListModel>>
 const REFRESH_MS = 30_000
 
 function memberTitle({ nickname, game_exp, honor_medals }: RoomMember): string {
-  const honours = (honor_medals ?? []).map(({ name }) => name).join('、')
+  const honours = honor_medals.map(({ name }) => name).join('、')
   return `${nickname} · ${points(game_exp)} 积分${honours && ` · ${honours}`}`
 }
 
@@ -42,7 +41,7 @@ export function useRoomListModel(rooms: () => readonly RoomSummary[]) {
     memberLoading[id] = true
     memberError[id] = ''
     try {
-      const room = await inTime(api.getRoom(id))
+      const room = await api.getRoom(id)
       members[id] = room.members.toSorted((one, other) => other.game_exp - one.game_exp)
     } catch (error) {
       memberError[id] = failureText(error, '成员加载失败')

@@ -1,16 +1,15 @@
-import type { RecentRoom, RecentRoomsPage } from '@vostrala/api/records/rooms'
-import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import type { RecentRoom } from '@vostrala/api/records/rooms'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { api } from '../../../core/api'
-import { bridge } from '../../../core/bridge'
-import { useResource } from '../../../core/data'
+import { RECENT_ROOMS_PER_PAGE } from '../../../core/api/rooms'
 import { inTime } from '../../../core/request'
+import { useResource } from '../../../core/resources'
 import { useSession } from '../../../core/session'
+import { useCopied } from '../../../ui'
 import { groupByDay, pagerEntries } from './recent-rows'
 
-const PAGE_SIZE = 5
 const LAST_PAGE = 1_000_000
-const COPIED_MS = 2000
 
 export function useRecentRoomsModel() {
   const route = useRoute()
@@ -23,18 +22,12 @@ export function useRecentRoomsModel() {
     return Number.isSafeInteger(asked) && asked > 0 ? Math.min(asked, LAST_PAGE) : 1
   })
   const query = reactive(
-    useResource(
-      'rooms',
-      () => ['recent', page.value],
-      ({ signal, params: [, shown] }) =>
-        api.playerRoomListRecentRooms({ page: shown, page_size: `${PAGE_SIZE}` }, { signal }),
-      (): RecentRoomsPage => ({ items: [], total: 0, page: page.value, page_size: PAGE_SIZE }),
-      true,
+    useResource('rooms/recent', () => [page.value], {
       // The user comes here from the room that they have just left, and it must be in the list.
-      { staleTime: 0 },
-    ),
+      staleTime: 0,
+    }),
   )
-  const pageCount = computed(() => Math.max(1, Math.ceil(query.data.total / PAGE_SIZE)))
+  const pageCount = computed(() => Math.max(1, Math.ceil(query.data.total / RECENT_ROOMS_PER_PAGE)))
 
   const showPage = (next: number) => void router.replace({ query: { ...route.query, page: `${next}` } })
   function goPage(next: number) {
@@ -47,14 +40,13 @@ export function useRecentRoomsModel() {
   )
 
   const viewingPlayer = ref(0)
-  const copiedRoom = ref(0)
+  const { mark, copy, forget } = useCopied<number>()
   const copyError = ref('')
   const dismissingRoom = shallowRef<RecentRoom | null>(null)
-  let copyTimer: ReturnType<typeof setTimeout> | undefined
-  onScopeDispose(() => clearTimeout(copyTimer))
 
   watch([page, userId], () => {
-    viewingPlayer.value = copiedRoom.value = 0
+    viewingPlayer.value = 0
+    forget()
     copyError.value = ''
   })
   watch(userId, (id) => {
@@ -67,11 +59,7 @@ export function useRecentRoomsModel() {
     copyError.value = ''
     const user = userId()
     try {
-      await bridge().app.copyText(code)
-      if (user !== userId()) return
-      copiedRoom.value = id
-      clearTimeout(copyTimer)
-      copyTimer = setTimeout(() => (copiedRoom.value = 0), COPIED_MS)
+      await copy(code, id)
     } catch {
       if (user === userId()) copyError.value = '复制房号失败，请重试'
     }
@@ -87,10 +75,10 @@ export function useRecentRoomsModel() {
     page,
     pageCount,
     pageNumbers: computed(() => pagerEntries(page.value, pageCount.value)),
-    groups: computed(() => groupByDay(query.data.items ?? [])),
+    groups: computed(() => groupByDay(query.data.items)),
     query,
     viewingPlayer,
-    copiedRoom,
+    copiedRoom: computed(() => mark.value ?? 0),
     copyError,
     dismissingRoom,
     goPage,
