@@ -29,13 +29,17 @@ export interface DeepDiagnosticsReport {
   helper?: Json
 }
 
-export type NetworkTestStageKey =
-  | 'environment'
-  | 'platform'
-  | 'allocation'
-  | 'connection'
-  | 'packets'
-  | 'cleanup'
+/** In the order in which a network test goes through them. */
+export const networkTestStageKeys = [
+  'environment',
+  'platform',
+  'allocation',
+  'connection',
+  'packets',
+  'cleanup',
+] as const
+
+export type NetworkTestStageKey = (typeof networkTestStageKeys)[number]
 
 export interface NetworkTestStage {
   key: NetworkTestStageKey

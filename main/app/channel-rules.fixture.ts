@@ -1,47 +1,107 @@
+import type { ServedChannel } from '../ipc/pages.fixture'
 import type { SenderRule } from '../ipc/registry'
 
-const named = (group: string, ...names: string[]) => names.map((name) => `${group}:${name}`)
-
 /** Who may use which channel. */
-export const senderRules: Record<SenderRule, string[]> = {
+export const senderRules: Record<SenderRule, ServedChannel[]> = {
   anyone: [
-    ...named('app', 'info', 'open-external', 'open-cloud-panel', 'open-cloud-host-web', 'ask-microphone'),
-    ...named('app', 'open-background-service-settings', 'open-microphone-settings', 'copy-text'),
-    ...named('app', 'take-join-code', 'report-error', 'report-lifecycle'),
-    ...named('app', 'get-online-resume', 'set-online-session'),
-    ...named('catalog', 'get', 'refresh'),
-    ...named('games', 'probe', 'launch', 'pick', 'clear-pick'),
-    ...named('chat-cache', 'get', 'set'),
-    ...named('people-cache', 'get', 'set'),
-    ...named('overlay', 'want', 'leave', 'state', 'quality-anchor', 'diagnose', 'test-peer'),
-    ...named('update', 'state', 'download', 'install'),
+    'app:info',
+    'app:open-external',
+    'app:open-cloud-panel',
+    'app:open-cloud-host-web',
+    'app:ask-microphone',
+    'app:open-background-service-settings',
+    'app:open-microphone-settings',
+    'app:copy-text',
+    'app:take-join-code',
+    'app:report-error',
+    'app:report-lifecycle',
+    'app:get-online-resume',
+    'app:set-online-session',
+    'catalog:get',
+    'catalog:refresh',
+    'games:probe',
+    'games:launch',
+    'games:pick',
+    'games:clear-pick',
+    'chat-cache:get',
+    'chat-cache:set',
+    'people-cache:get',
+    'people-cache:set',
+    'overlay:want',
+    'overlay:leave',
+    'overlay:state',
+    'overlay:quality-anchor',
+    'overlay:diagnose',
+    'overlay:test-peer',
+    'update:state',
+    'update:download',
+    'update:install',
     'deeplink:take',
     'social:open',
   ],
   window: [
-    ...named('app', 'deep-start', 'deep-read', 'deep-cancel', 'upload-diagnostics', 'report-low-rating'),
-    ...['start', 'current', 'read', 'cancel', 'upload'].map((name) => `app:network-test-${name}`),
-    ...named('app', 'diagnostic-event', 'voice-trace', 'quit', 'popup-menu'),
-    ...named('window', 'set-titlebar-height', 'minimize', 'is-maximized', 'toggle-maximize', 'close'),
-    ...named('voice-key', 'configure', 'request-access'),
+    'app:deep-start',
+    'app:deep-read',
+    'app:deep-cancel',
+    'app:upload-diagnostics',
+    'app:report-low-rating',
+    'app:network-test-start',
+    'app:network-test-current',
+    'app:network-test-read',
+    'app:network-test-cancel',
+    'app:network-test-upload',
+    'app:diagnostic-event',
+    'app:voice-trace',
+    'app:quit',
+    'app:popup-menu',
+    'window:set-titlebar-height',
+    'window:minimize',
+    'window:is-maximized',
+    'window:toggle-maximize',
+    'window:close',
+    'voice-key:configure',
+    'voice-key:request-access',
     'overlay:repair-helper',
     'shell:set-state',
     'tray:state',
   ],
   'window-frame': [
-    ...named('steward-repair', 'start', 'read', 'message', 'permission', 'local-result', 'close', 'output'),
-    ...named('app', 'save-image', 'copy-image', 'read-image'),
-    ...named('notification-card', 'snapshot', 'ready', 'resize', 'open', 'dismiss', 'hover'),
+    'steward-repair:start',
+    'steward-repair:read',
+    'steward-repair:message',
+    'steward-repair:permission',
+    'steward-repair:local-result',
+    'steward-repair:close',
+    'steward-repair:output',
+    'app:save-image',
+    'app:copy-image',
+    'app:read-image',
+    'notification-card:snapshot',
+    'notification-card:ready',
+    'notification-card:resize',
+    'notification-card:open',
+    'notification-card:dismiss',
+    'notification-card:hover',
   ],
   'main-window': [
-    ...named('match-capture', 'list-sources', 'select-source'),
-    ...named('voice-widget', 'update', 'available', 'screen-permission', 'request-screen-permission'),
+    'match-capture:list-sources',
+    'match-capture:select-source',
+    'voice-widget:update',
+    'voice-widget:available',
+    'voice-widget:screen-permission',
+    'voice-widget:request-screen-permission',
     'voice-widget:open-screen-settings',
   ],
   'main-frame': [
-    ...named('app', 'open-payment-window', 'close-payment-window', 'get-online-session'),
-    ...named('prefs', 'get', 'set'),
-    ...named('notifications', 'show', 'configure', 'view', 'read'),
+    'app:open-payment-window',
+    'app:close-payment-window',
+    'app:get-online-session',
+    'prefs:get',
+    'prefs:set',
+    'notifications:show',
+    'notifications:configure',
+    'notifications:view',
+    'notifications:read',
   ],
   'voice-widget': ['voice-widget:snapshot'],
 }
@@ -49,7 +109,7 @@ export const senderRules: Record<SenderRule, string[]> = {
 /** A sentence that the call fails with, or its reply. */
 export type Outcome = string | { reply: unknown }
 
-const specialOutcomes: Record<string, Outcome> = {
+const specialOutcomes: Partial<Record<ServedChannel, Outcome>> = {
   'app:upload-diagnostics': '无效的客户端窗口',
   'match-capture:list-sources': '没有采集权限',
   'match-capture:select-source': '没有采集权限',
@@ -68,10 +128,10 @@ const specialOutcomes: Record<string, Outcome> = {
 }
 
 /** What a request gets whose sender is outside its channel's rule. */
-export const outsiderOutcome = (channel: string): Outcome => specialOutcomes[channel] ?? '无效窗口'
+export const outsiderOutcome = (channel: ServedChannel): Outcome => specialOutcomes[channel] ?? '无效窗口'
 
 /** What a sender within the rule is told who says something wrong. */
-export const wrongRequests: [channel: string, args: unknown[], sentence: string][] = [
+export const wrongRequests: [channel: ServedChannel, args: unknown[], sentence: string][] = [
   ['app:open-external', ['file:///etc/passwd'], '不允许打开该链接'],
   ['app:open-external', ['no address'], '不允许打开该链接'],
   ['app:open-external', [7], '不允许打开该链接'],

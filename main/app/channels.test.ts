@@ -4,7 +4,12 @@ import path from 'node:path'
 import * as electron from 'electron'
 import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
 import { initialOverlayState, type RepairResult } from '../../bridge'
-import { IpcChannels, NotificationCardChannels, VoiceWidgetChannels } from '../../bridge/channels'
+import {
+  IpcChannels,
+  NotificationCardChannels,
+  VoiceWidgetChannels,
+  type PushTypes,
+} from '../../bridge/channels'
 import * as receipts from '../diagnostics/records/repair-receipt-store'
 import { registryWithPages } from '../ipc/pages.fixture'
 import type { IpcRegistry, SenderRule } from '../ipc/registry'
@@ -60,7 +65,6 @@ describe('senders', () => {
     const served = [...requests.keys(), ...messages.keys()]
     const tables = [IpcChannels, NotificationCardChannels, VoiceWidgetChannels]
     const names = tables.flatMap((table) => Object.values(table) as string[])
-    expect(Object.keys(IpcChannels)).toHaveLength(98)
     expect(served.toSorted()).toEqual(rules.map(([channel]) => channel).toSorted())
     expect(names.filter((name) => !served.includes(name)).toSorted()).toEqual([
       'app:system-resumed',
@@ -79,7 +83,7 @@ describe('senders', () => {
       'voice-widget:state',
       'window:maximized-changed',
       'window:visibility',
-    ])
+    ] satisfies (keyof PushTypes)[])
   })
 
   test.each(rules)('%s: %s', async (channel, rule) => {
@@ -144,7 +148,7 @@ test('what a page started ends with it: a network test with its document, the ot
     vi.spyOn(diagnostics.stewardRepair, 'close').mockRejectedValue(new Error('offline')),
   ]
   for (const _time of ['first', 'second'])
-    for (const channel of ['app:network-test-start', 'app:deep-start', 'steward-repair:read'])
+    for (const channel of ['app:network-test-start', 'app:deep-start', 'steward-repair:read'] as const)
       await call(channel)
   const after = async (event: string, details?: object) => {
     pages.main.contents.emit(event, details)

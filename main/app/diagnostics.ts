@@ -25,7 +25,7 @@ function serveDiagnosticEvents(registry: IpcRegistry, { overlays: { roomOverlay 
   const limit = createSenderLimit()
   registry.on('app:diagnostic-event', {
     from: 'window',
-    // Read below: what makes no sense counts against the limit too.
+    // `sanitizeDiagnosticEvent` reads it in `run`, after the limit has counted it: nonsense counts too.
     read: (event) => [event as RendererDiagnosticEvent],
     run: ([event], { id }) => {
       const clean = limit.admits(id) && sanitizeDiagnosticEvent(event)

@@ -31,7 +31,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     from: 'anyone',
     read: (target, force) => {
       if (target === null) return [null, false]
-      // Nobody would take this network down again.
+      // The quit has taken the room network down already, and would leave one that starts now running.
       if (deps.isQuitting()) refuse('客户端正在退出')
       if (repairs.isRepairing()) refuse('请等待组网服务修复完成')
       if (networkTests.holdsNetwork()) refuse('请先结束联网测试，再进入房间')

@@ -14,7 +14,10 @@ export type QuitPath = ReturnType<typeof installQuitPath>
 
 const { platform } = process
 
-/** The next client runs as this one does, but is asked only for what the late starts have asked for. */
+/**
+ * The next client gets this one's switches, but not its link or `--reset-window`, which have had their effect: those
+ * come from the starts that found this client leaving.
+ */
 function successorArguments(late: string[]) {
   const own = process.argv.slice(1).filter((arg) => arg !== '--reset-window' && !findDeepLink([arg]))
   const link = findDeepLink(late)
@@ -75,7 +78,7 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
     wayOut.leave('quit')
   })
   app.on('will-quit', () => {
-    // The pages live until the end of the goodbye, and go on saving.
+    // Once more: the pages live until the end of the goodbye, and what they saved after its flush would be lost.
     flush()
     if (!wayOut.mayInstall()) postponeInstall()
     const late = wayOut.successor()
@@ -83,7 +86,7 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
   })
   app.on('browser-window-created', (_event, window) => hearSessionEnd(window))
   app.on('window-all-closed', () => {
-    // The client lives on in the tray, with its session and its room. This window stays until the quit.
+    // The client lives on in the tray, and Windows tells only windows of its shutdown: a hidden one listens for it.
     if (platform === 'win32' && tray.isTrayReady()) hearSessionEnd(new BaseWindow({ show: false }))
   })
 

@@ -8,14 +8,14 @@ import { createAccountCaches, serveAccountCaches } from './index'
 
 let home: string
 let caches: ReturnType<typeof createAccountCaches>
-let call: (channel: string, ...args: unknown[]) => Promise<any>
+let call: (...request: Parameters<ReturnType<typeof registryWithPages>['ask']>) => Promise<any>
 
 /** A client that starts with what the last one left on the disk. */
 function start() {
   caches = createAccountCaches({ directory: () => home })
-  const pages = registryWithPages()
-  serveAccountCaches(pages.registry, caches)
-  call = async (...request) => ((await pages.call(...request)) as { reply: unknown }).reply
+  const { registry, ask } = registryWithPages()
+  serveAccountCaches(registry, caches)
+  call = ask
 }
 
 const file = (...names: string[]) => path.join(home, 'account-cache', ...names)

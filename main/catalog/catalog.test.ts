@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { CatalogCache } from '../../bridge'
 import { startPlatform, type Platform } from '../../dev/platform'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { holdFile } from '../system/locks.fixture'
 import { createCatalog, serveCatalog } from './index'
 import { catalogImageUrls, mediaHash } from './pictures'
@@ -27,7 +27,7 @@ let pushed: CatalogCache[]
 /** Replies in place of the platform's own, by a part of the address. */
 const answers = new Map<string, () => Response>()
 let catalog: ReturnType<typeof createCatalog>
-let call: (channel: string) => Promise<any>
+let call: (channel: 'catalog:get' | 'catalog:refresh') => Promise<any>
 
 /** A client that starts with what the last one left on the disk. */
 function start() {
@@ -36,21 +36,10 @@ function start() {
     fetch: async (url, init) => [...answers].find(([part]) => url.includes(part))?.[1]() ?? fetch(url, init),
   })
   pushed = []
-  const page = {
-    isDestroyed: () => false,
-    send: (_channel: string, payload: CatalogCache) => pushed.push(payload),
-  }
-  const handlers = new Map<string, (event: object) => Promise<unknown>>()
-  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
-  const registry = createIpcRegistry(ipcMain as never, {
-    windowOf: () => null,
-    mainWindow: () => null,
-    voiceWidget: () => null,
-    all: () => [{ isDestroyed: () => false, webContents: page }] as never,
-    isAppPage: () => true,
-  })
+  const { registry, pages, ask } = registryWithPages()
+  pages.main.contents.send.mockImplementation((_channel, payload) => pushed.push(payload))
   serveCatalog(registry, catalog)
-  call = (channel) => handlers.get(channel)!({ sender: {} })
+  call = ask
 }
 
 /** The catalog's start, up to the end of its first refresh. */

@@ -1,7 +1,7 @@
 import type { OnlineSession } from '../../bridge'
 import { isId } from '../ipc/read'
 import type { PreferencesStore } from '../preferences'
-import type { AccountScope } from './context'
+import type { AccountScope } from './shapes'
 
 const MAX_MAINTAINED = 32
 

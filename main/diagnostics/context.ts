@@ -7,21 +7,7 @@ import type { GameWatchState } from './evidence/games/watch-state'
 import type { LanObservationSchedule } from './evidence/lan/lan-observer'
 import type { Fetch } from './post-report'
 import type { IncidentJournalSnapshot } from './records/incident-journal'
-import type { RepairReceiptSnapshot } from './records/repair-receipt-store'
-import type { ReportDelivery } from './reports/upload'
-
-export type Fields = Record<string, unknown>
-
-/** Where the signed-in account's evidence is kept, and the account's id as text. */
-export interface AccountScope {
-  directory: string
-  key: string
-}
-
-/** A record that belongs to a room, or to none. */
-export interface RoomRecord {
-  room_id?: string | null
-}
+import type { AccountScope, Fields, ReportDelivery, RoomRecord } from './shapes'
 
 export interface NetworkHistory extends OverlayHistorySnapshot {
   deep_diagnostics: RoomRecord[]
@@ -33,7 +19,7 @@ export interface NetworkHistory extends OverlayHistorySnapshot {
 
 /** What outlives the client. */
 export interface PersistentHistory extends IncidentJournalSnapshot {
-  helper_repairs: RepairReceiptSnapshot
+  helper_repairs: object
   feedback_delivery: Fields
 }
 

@@ -1,6 +1,6 @@
 import type { OnlineSession } from '../../bridge'
 import { limitedSignal } from '../system/time-limit'
-import type { Fields } from './context'
+import type { Fields } from './shapes'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
 

@@ -26,7 +26,7 @@ const WORDS = [
 const COOKIE = String.raw`[^\s;,"'=]+=(?:"[^"\r\n]*"|[^\s;,"']*)`
 const VALUES = [
   String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)${COOKIE}(?:;\s*(?:${COOKIE}|[^\s;,"']+))+`,
-  // Or a second pass over the same text would leave a bracket more each time.
+  // What an earlier pass has put there. The last pattern would leave its closing bracket and add a new one each time.
   String.raw`\[REDACTED\]`,
   // In JSON that was itself written as text into a log line.
   String.raw`\\+"[^"\r\n]*"`,

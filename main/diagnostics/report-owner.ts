@@ -1,5 +1,6 @@
 import type { OnlineSession } from '../../bridge'
-import type { AccountScope, AccountStoreDeps } from './context'
+import type { AccountStoreDeps } from './context'
+import type { AccountScope } from './shapes'
 
 export interface ReportOwner {
   account: AccountScope

@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from '
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { createGameLauncher, serveGames } from './index'
 
 const games = [
@@ -17,7 +17,7 @@ let folder: string
 let program: string
 let steam: string
 let gamePaths: Record<string, string>
-const window = {}
+let window: unknown
 const showOpenDialog = vi.fn()
 const openExternal = vi.fn(async () => {})
 const openPath = vi.fn<(file: string) => Promise<string>>()
@@ -49,17 +49,10 @@ function machine(platform: NodeJS.Platform = 'win32', run: unknown = spawn) {
       savePreferences: (patch) => (gamePaths = patch.gamePaths!) as never,
     },
   })
-  const handlers = new Map<string, (event: object, ...args: unknown[]) => Promise<unknown>>()
-  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
-  const registry = createIpcRegistry(ipcMain as never, {
-    windowOf: () => window as never,
-    mainWindow: () => null,
-    voiceWidget: () => null,
-    all: () => [],
-    isAppPage: () => true,
-  })
+  const { registry, pages, ask } = registryWithPages()
+  window = pages.main.window
   serveGames(registry, launcher)
-  return (channel: string, code: unknown) => handlers.get(channel)!({ sender: {} }, code)
+  return ask
 }
 
 const unsupported = { state: 'unsupported' }
@@ -164,6 +157,6 @@ test.each([
 })
 
 test('a game without a code', async () => {
-  for (const channel of ['games:probe', 'games:launch', 'games:pick', 'games:clear-pick'])
+  for (const channel of ['games:probe', 'games:launch', 'games:pick', 'games:clear-pick'] as const)
     await expect(machine()(channel, 5)).rejects.toThrow(new Error('缺少游戏标识'))
 })

@@ -5,7 +5,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { clipboard, ClipboardItem, nativeImage } from 'electron'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { createImageOperations, registerImageIpc } from './index'
 
 const MIB = 1024 * 1024
@@ -49,31 +49,21 @@ afterAll(() => {
   server.close()
 })
 
-const mainFrame = {}
-const page = { id: 2, mainFrame, session: { fetch } }
-const window = { webContents: page }
 const showSaveDialog = vi.fn()
 let folder: string
-let call: (channel: string, ...args: unknown[]) => Promise<unknown>
-let callFrom: (sender: object, channel: string, ...args: unknown[]) => Promise<unknown>
+let surroundings: ReturnType<typeof registryWithPages>
+let call: (typeof surroundings)['ask']
 
 beforeEach(() => {
   vi.clearAllMocks()
   folder = mkdtempSync(path.join(os.tmpdir(), 'vostrala-images-'))
-  const handlers = new Map<string, (event: object, ...args: unknown[]) => Promise<unknown>>()
-  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
-  const registry = createIpcRegistry(ipcMain as never, {
-    windowOf: (contents) => ((contents as unknown) === page ? (window as never) : null),
-    mainWindow: () => null,
-    voiceWidget: () => null,
-    all: () => [],
-    isAppPage: () => true,
-  })
+  surroundings = registryWithPages()
+  const { registry, pages } = surroundings
+  Object.assign(pages.main.contents, { session: { fetch } })
   const app = { getPath: () => folder }
   const electron = { app, clipboard, ClipboardItem, nativeImage, dialog: { showSaveDialog } }
   registerImageIpc(registry, createImageOperations({ electron: electron as never }))
-  callFrom = (sender, channel, ...args) => handlers.get(channel)!(sender, ...args)
-  call = (channel, ...args) => callFrom({ sender: page, senderFrame: mainFrame }, channel, ...args)
+  call = surroundings.ask
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -128,7 +118,7 @@ test.each([
   expect(await call('app:save-image', { dataUrl, suggestedName })).toBe(filePath)
   expect(readFileSync(filePath)).toEqual(png)
   expect(showSaveDialog).toHaveBeenCalledWith(
-    window,
+    surroundings.pages.main.window,
     expect.objectContaining({ title: '保存图片', defaultPath: path.join(folder, name) }),
   )
 })
@@ -151,9 +141,9 @@ test.each([
 })
 
 test.each([
-  ['a frame inside a page', { sender: page, senderFrame: {} }],
-  ['a page without a window', { sender: { mainFrame }, senderFrame: mainFrame }],
-])('%s gets nothing', async (_case, sender) => {
-  for (const channel of ['app:read-image', 'app:copy-image', 'app:save-image'])
-    await expect(callFrom(sender, channel, { dataUrl })).rejects.toThrow(new Error('无效窗口'))
+  ['a frame inside a page', 'frame in main'],
+  ['a page without a window', 'windowless'],
+] as const)('%s gets nothing', async (_case, sender) => {
+  for (const channel of ['app:read-image', 'app:copy-image', 'app:save-image'] as const)
+    await expect(surroundings.askAs(sender, channel, { dataUrl })).rejects.toThrow(new Error('无效窗口'))
 })

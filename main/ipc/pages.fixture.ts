@@ -1,7 +1,11 @@
 import { EventEmitter } from 'node:events'
 import type { BrowserWindow, IpcMain, WebContents } from 'electron'
 import { vi } from 'vitest'
+import type { RequestTypes, SendTypes } from '../../bridge/channels'
 import { createIpcRegistry } from './registry'
+
+/** Tests name their channels by this type, so that one that was renamed doesn't compile. */
+export type ServedChannel = keyof RequestTypes | keyof SendTypes
 
 type Listener = (event: unknown, ...args: unknown[]) => unknown
 
@@ -55,10 +59,15 @@ export function registryWithPages() {
     isAppPage: (url) => url === OWN_PAGE,
   })
 
+  /** Gives the reply or throws, as the page's bridge does. */
+  async function askAs(sender: keyof typeof senders, channel: ServedChannel, ...args: unknown[]) {
+    return (requests.get(channel) ?? messages.get(channel))!(senders[sender], ...args)
+  }
+
   /** Gives the reply, or the sentence of the refusal. */
-  async function callAs(sender: keyof typeof senders, channel: string, ...args: unknown[]) {
+  async function callAs(...call: Parameters<typeof askAs>) {
     try {
-      return { reply: await (requests.get(channel) ?? messages.get(channel))!(senders[sender], ...args) }
+      return { reply: await askAs(...call) }
     } catch (error) {
       return (error as Error).message
     }
@@ -70,7 +79,9 @@ export function registryWithPages() {
     senderNames: Object.keys(senders) as (keyof typeof senders)[],
     requests,
     messages,
+    askAs,
+    ask: (channel: ServedChannel, ...args: unknown[]) => askAs('main', channel, ...args),
     callAs,
-    call: (channel: string, ...args: unknown[]) => callAs('main', channel, ...args),
+    call: (channel: ServedChannel, ...args: unknown[]) => callAs('main', channel, ...args),
   }
 }

@@ -51,7 +51,8 @@ export type IpcRegistry = ReturnType<typeof createIpcRegistry>
 
 export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windows: Windows) {
   function admit(rule: SenderRule, event: IpcMainEvent | IpcMainInvokeEvent): Sender | null {
-    // A window keeps its bridge whatever it comes to show. Of a frame that is gone, nobody knows what it showed.
+    // A foreign page that gets into one of our windows finds the bridge there. `senderFrame` is null for a frame that
+    // is gone, which may have shown one as well.
     if (!windows.isAppPage(event.senderFrame?.url ?? '')) return null
     const contents = event.sender
     const window = windows.windowOf(contents)

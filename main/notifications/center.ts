@@ -141,7 +141,7 @@ export function createNotifications(deps: Deps) {
       const item = queue.push(notification, now)
       if (!item) return false
       if (mode() === 'system') return system.show(item)
-      // Nobody sees it before its card is drawn.
+      // Its time starts when its card is drawn: a slow card would else be gone before anybody has read it.
       if (isNew) queue.pause(item.id, now)
       sync()
       return true

@@ -28,7 +28,7 @@ export function serveNotifications(registry: IpcRegistry, notifications: Notific
   registry.handle('notifications:show', {
     from: 'main-frame',
     otherwise: () => false,
-    // Read below: what is no notification is answered, not refused.
+    // Read in `run`: a refusal here would reject the page's call, which expects false for what can't be shown.
     read: (payload) => [payload as MessageNotification],
     run: ([payload]) => {
       const notification = readNotification(payload)

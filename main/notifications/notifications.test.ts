@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { NotificationCardSnapshot, NotificationPrefs } from '../../bridge'
 import { desktop } from '../../dev/shell/desktop'
 import { record } from '../../dev/shell/record'
+import type { ServedChannel } from '../ipc/pages.fixture'
 import { createIpcRegistry } from '../ipc/registry'
 import { createNotifications, serveNotificationCards, serveNotifications } from './index'
 
@@ -48,7 +49,7 @@ let notifications: ReturnType<typeof createNotifications>
 let handlers: Map<string, (event: object, ...args: unknown[]) => unknown>
 
 const cards = () => windows.filter((window) => window !== main)
-const say = (window: FakeWindow, channel: string, ...args: unknown[]) =>
+const say = (window: FakeWindow, channel: ServedChannel, ...args: unknown[]) =>
   handlers.get(channel)!({ sender: window.webContents, senderFrame: window.mainFrame }, ...args)
 
 const message = (conversationId: number, seq: number, more = {}) => ({

@@ -27,7 +27,7 @@ export function runMaintenanceAcross<Args extends unknown[]>(
       result = await repair(...args)
     } finally {
       const released = releaseAll(releases, result)
-      // A failed repair says more than what follows from it.
+      // Where the repair failed, stopping the cores may fail too. The caller needs the repair's own error.
       await (result.ok ? released : released.catch(() => {}))
     }
     return result

@@ -215,7 +215,7 @@ export class OverlayController extends ReconcileLoop {
     return parseRelayEndpoints(this.desired?.lease.transport.ladder.flatMap((rung) => rung.peers) ?? [])
   }
 
-  /** A network that is still being taken down writes on, without the room that it belonged to. */
+  /** A network that is still being taken down writes into the new history, where nothing names its room any more. */
   forgetHistory() {
     this.history = new OverlayHistory(this.clock)
   }

@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { createCheckoutWindows, createPanelWindows, serveCheckout, servePanels } from './index'
 
 let windows: FakeWindow[]
@@ -50,12 +50,10 @@ class FakeWindow extends EventEmitter {
   }
 }
 
-const mainFrame = {}
-const sender = { id: 1, mainFrame }
-const main = { webContents: sender, getBounds: () => ({ x: 100, y: 50, width: 1400, height: 760 }) }
+const main = { getBounds: () => ({ x: 100, y: 50, width: 1400, height: 760 }) }
 const openExternal = vi.fn(async (_url: string) => {})
 const openDeepLink = vi.fn()
-let call: (channel: string, ...args: unknown[]) => Promise<unknown>
+let call: ReturnType<typeof registryWithPages>['ask']
 let panels: ReturnType<typeof createPanelWindows>
 let checkout: ReturnType<typeof createCheckoutWindows>
 
@@ -68,18 +66,10 @@ beforeEach(() => {
   panels = createPanelWindows({ electron, mainWindow })
   checkout = createCheckoutWindows({ electron, mainWindow, openDeepLink })
 
-  const handlers = new Map<string, (event: object, ...args: unknown[]) => Promise<unknown>>()
-  const ipcMain = { handle: handlers.set.bind(handlers), on() {} }
-  const registry = createIpcRegistry(ipcMain as never, {
-    windowOf: mainWindow,
-    mainWindow,
-    voiceWidget: () => null,
-    all: () => [],
-    isAppPage: () => true,
-  })
+  const { registry, ask } = registryWithPages()
   servePanels(registry, panels)
   serveCheckout(registry, checkout)
-  call = (channel, ...args) => handlers.get(channel)!({ sender, senderFrame: mainFrame }, ...args)
+  call = ask
 })
 
 const panel = (hostId: number, url = 'https://panel.nimbrel.com/hosts/1', title = '') => ({
@@ -109,7 +99,7 @@ test.each([
   ['app:open-cloud-panel', panel(1, 'https://games.nimbrel.com/'), '不允许打开该面板地址'],
   ['app:open-cloud-host-web', panel(1, 'http://me:pw@a.games.nimbrel.com/'), '不允许打开该后台地址'],
   ['app:open-cloud-host-web', panel(1, 'http://othergames.nimbrel.com/'), '不允许打开该后台地址'],
-])('%s refuses %j', async (channel, request, sentence) => {
+] as const)('%s refuses %j', async (channel, request, sentence) => {
   await expect(call(channel, request)).rejects.toThrow(sentence)
   expect(windows).toEqual([])
 })
@@ -130,7 +120,7 @@ test.each([
 test.each([
   ['app:open-cloud-panel', 'https://panel.nimbrel.com/', 'load failed (-105)'],
   ['app:open-cloud-host-web', 'http://a.games.nimbrel.com:8080/', '游戏后台打不开，确认这台云主机已经启动'],
-])(
+] as const)(
   '%s: a page that fails to load leaves no window, so the next try starts anew',
   async (channel, url, text) => {
     const opening = call(channel, panel(1, url))

@@ -30,6 +30,9 @@ interface Deps {
   onAccountsSaved: (ids: number[]) => void
 }
 
+/** What the file holds as it is; typed whole, since a setting that is missing there would be lost at the next start. */
+type PlainSettings = Omit<Preferences, 'token' | 'accounts'>
+
 interface Held {
   preferences: Preferences
   onlineResume: Map<number, string>
@@ -106,8 +109,8 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
   function toFile({ preferences, onlineResume, windowState, voiceWidgetPosition, appliedMigrations }: Held) {
     const { tokenEnc, accounts } = secrets.sealAll(preferences, onlineResume)
-    return {
-      appliedPreferenceMigrations: appliedMigrations,
+    // Named one by one: a page's patch may have brought members that are no settings, and secrets never get here.
+    const settings: PlainSettings = {
       notifications: preferences.notifications,
       theme: preferences.theme,
       hideToTray: preferences.hideToTray,
@@ -117,6 +120,10 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       updateChannel: preferences.updateChannel,
       skippedVersion: preferences.skippedVersion,
       gamePaths: preferences.gamePaths,
+    }
+    return {
+      appliedPreferenceMigrations: appliedMigrations,
+      ...settings,
       tokenEnc,
       token: null,
       window: windowState ?? undefined,

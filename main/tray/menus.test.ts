@@ -3,25 +3,16 @@ import { Menu } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop } from '../../dev/shell/desktop'
 import { record } from '../../dev/shell/record'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { attachEditContextMenu, registerPopupMenuIpc } from './index'
 
-let popup: (items: unknown) => Promise<string | null>
+let popup: (items: unknown) => Promise<unknown>
 
 beforeEach(() => {
   vi.useFakeTimers()
-  let handler!: (event: object, items: unknown) => Promise<string | null>
-  const ipcMain = { on() {}, handle: (_channel: string, run: typeof handler) => void (handler = run) }
-  const window = { id: 1 } as never
-  const registry = createIpcRegistry(ipcMain as never, {
-    windowOf: () => window,
-    mainWindow: () => window,
-    voiceWidget: () => null,
-    all: () => [],
-    isAppPage: () => true,
-  })
+  const { registry, ask } = registryWithPages()
   registerPopupMenuIpc(registry, Menu)
-  popup = (items) => handler({ sender: {}, senderFrame: null }, items)
+  popup = (items) => ask('app:popup-menu', items)
 })
 afterEach(() => void vi.useRealTimers())
 

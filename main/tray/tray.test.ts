@@ -2,7 +2,7 @@ import path from 'node:path'
 import * as electron from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { desktop } from '../../dev/shell/desktop'
-import { createIpcRegistry } from '../ipc/registry'
+import { registryWithPages } from '../ipc/pages.fixture'
 import { createTrayService, serveTray } from './index'
 import type { TrayContext } from './tray'
 
@@ -24,18 +24,9 @@ function createTray(platform: NodeJS.Platform, context: Partial<TrayContext> = {
 
 /** What a page's message does to the tray. */
 function connect(tray: ReturnType<typeof createTrayService>) {
-  const listeners = new Map<string, (event: object, payload: unknown) => void>()
-  const window = {} as never
-  const registry = createIpcRegistry({ on: listeners.set.bind(listeners), handle() {} } as never, {
-    windowOf: () => window,
-    mainWindow: () => window,
-    voiceWidget: () => null,
-    all: () => [],
-    isAppPage: () => true,
-  })
+  const { registry, ask } = registryWithPages()
   serveTray(registry, { tray: tray.setTrayState, shell: tray.setTrayShellState })
-  return (channel: string, payload: unknown) =>
-    listeners.get(channel)!({ sender: {}, senderFrame: null }, payload)
+  return (channel: 'tray:state' | 'shell:set-state', payload: unknown) => void ask(channel, payload)
 }
 
 const labels = () => desktop.tray()?.menu.map(({ label, type }) => (type === 'separator' ? '-' : label))

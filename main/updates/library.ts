@@ -1,14 +1,16 @@
 import { net } from 'electron'
+import { endSilentRequests, fetchBytes, type LibraryRequests } from './silent-requests'
 import type { UpdaterLibrary } from './updater'
 
-async function fetchBytes(url: string): Promise<Uint8Array> {
-  const reply = await net.fetch(url)
-  if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
-  return new Uint8Array(await reply.arrayBuffer())
+async function loadFor(platform: NodeJS.Platform) {
+  if (platform !== 'win32') return new (await import('electron-updater')).MacUpdater()
+  const { CheckedNsisUpdater } = await import('./nsis-updater')
+  return new CheckedNsisUpdater((url) => fetchBytes((...request) => net.fetch(...request), url))
 }
 
 /** The updating library takes longer to load than the rest of the client, and most runs never need it. */
 export async function loadUpdaterLibrary(platform: NodeJS.Platform): Promise<UpdaterLibrary> {
-  if (platform === 'win32') return new (await import('./nsis-updater')).CheckedNsisUpdater(fetchBytes)
-  return new (await import('electron-updater')).MacUpdater()
+  const updater = await loadFor(platform)
+  endSilentRequests((updater as unknown as { httpExecutor: LibraryRequests }).httpExecutor)
+  return updater
 }

@@ -2,12 +2,12 @@ import { powerShellArguments, powerShellOpening, powerShellProgram } from '../..
 import { isRecord } from '../../ipc/read'
 import { errorCodeOf } from '../../system/error-code'
 import type { RunResult } from '../../system/process-runner'
-import type { Fields } from '../context'
+import type { Fields } from '../shapes'
 import type { Machine } from './machine'
 
 export const MAX_EVIDENCE_BYTES = 131_072
 
-/** A report's context is one. */
+/** A `DiagnosticContext` fits too: `collectReport` passes its own. */
 export type EvidenceMachine = Pick<Machine, 'platform' | 'run'>
 
 /** The one JSON object that a program has printed, or why there is none. */
@@ -21,7 +21,7 @@ export function readEvidence({ error, stdout }: RunResult, signal: AbortSignal, 
     const value: unknown = JSON.parse(stdout.replace(/^\uFEFF/, '').trim())
     if (isRecord(value)) return value
   } catch {
-    // As bad as any other value.
+    // No JSON is `decode_failed`, like JSON that is no object.
   }
   return { status: 'decode_failed' }
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { withinLimit } from '../../system/time-limit'
-import type { AccountScope, Fields } from '../context'
 import { createFlushable, createOperationQueue } from '../operation-queue'
+import type { AccountScope, Fields } from '../shapes'
 import { openAccountFolder, type AccountFolder } from './account-folder'
 import {
   historyBeforeFailure,

@@ -2,7 +2,7 @@ import type { RepairResult } from '../../../bridge'
 import { mainEdition, secondEdition } from '../../helper/windows/editions'
 import { isRecord, isText } from '../../ipc/read'
 import { readErrorCode } from '../../system/error-code'
-import type { Fields } from '../context'
+import type { Fields } from '../shapes'
 
 /** The helper's service as the system shows it, and the answer of the helper itself. */
 export interface ServiceSnapshot extends Fields {

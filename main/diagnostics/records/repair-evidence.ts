@@ -2,7 +2,7 @@ import type { HelperManager, HelperService } from '../../helper'
 import { readLogTails } from '../../helper/evidence/log-tails'
 import { isRecord, isText } from '../../ipc/read'
 import { withinLimit } from '../../system/time-limit'
-import type { Fields } from '../context'
+import type { Fields } from '../shapes'
 import { sanitizeServiceEvidence, type ServiceSnapshot } from './repair-assessment'
 
 export interface EvidenceSources {
@@ -13,7 +13,7 @@ export interface EvidenceSources {
 }
 
 const PLATFORM_LIMIT_MS = 1500
-/** Longer than the collector's own limit, for one that doesn't keep it. */
+/** Ends the wait for a snapshot that goes on after `PLATFORM_LIMIT_MS`. */
 const SNAPSHOT_LIMIT_MS = 1800
 const EVIDENCE_LIMIT_MS = 2000
 const MAX_RECORDS = 64

@@ -1,9 +1,10 @@
 import path from 'node:path'
 import type { RepairOrigin, RepairProgressEvent, RepairResult } from '../../../bridge'
-import type { AccountScope, AccountStoreDeps } from '../context'
+import type { AccountStoreDeps } from '../context'
 import { createFlushable, createOperationQueue } from '../operation-queue'
 import { postDiagnosticReport } from '../post-report'
 import { reportOwner } from '../report-owner'
+import type { AccountScope } from '../shapes'
 import { openAccountFolder, type AccountFolder } from './account-folder'
 import { createRepairEvidence, type EvidenceSources } from './repair-evidence'
 import {
@@ -74,7 +75,7 @@ export function createRepairReceiptStore(deps: Deps) {
   let isSending = false
   stores.add(queue)
 
-  /** Only from the queue. */
+  /** To be called inside `queue.run` only: two writes at once would replace each other's file. */
   async function write({ directory, key }: AccountScope, file: RepairReceipt) {
     const text = JSON.stringify(file)
     if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('repair receipt exceeds limit')

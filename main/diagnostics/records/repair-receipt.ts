@@ -10,9 +10,10 @@ import {
   type RepairStage,
 } from '../../../bridge'
 import { isRecord, isText } from '../../ipc/read'
-import type { DiagnosticContext, Fields } from '../context'
+import type { DiagnosticContext } from '../context'
 import type { DiagnosticReport } from '../post-report'
 import { redactObject } from '../redact'
+import type { Fields } from '../shapes'
 import {
   assessRepair,
   summarizeRepairResult,

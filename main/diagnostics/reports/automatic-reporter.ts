@@ -1,6 +1,7 @@
 import type { OverlayJoinReport } from '../../../bridge'
-import type { DiagnosticContext, Fields } from '../context'
+import type { DiagnosticContext } from '../context'
 import type { IncidentJournal } from '../records/incident-journal'
+import type { Fields } from '../shapes'
 import { discoveryEvidenceEligible } from './automatic/discovery-evidence'
 import { joinFailureFindings } from './automatic/join-findings'
 import { readLowRating } from './automatic/low-rating'
@@ -30,7 +31,7 @@ export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps)
   function takeTurn(kind: keyof typeof nextAt, isUrgent = false): boolean {
     const now = Date.now()
     const pause = nextAt[kind] - now
-    // A longer one is left from a clock that was ahead, and would last as long as it was.
+    // A pause longer than `SPACING_MS` was set before the user put the clock back. Kept, it could last for days.
     if (pause > 0 && pause <= SPACING_MS && !isUrgent) return false
     nextAt[kind] = now + SPACING_MS
     return true

@@ -1,5 +1,6 @@
 import type { ProblemContext } from '../../../bridge'
 import { mergeHelperLogs } from '../../helper/evidence/log-tails'
+import { allNamed } from '../../system/all-named'
 import { limitedSignal } from '../../system/time-limit'
 import type { DiagnosticContext } from '../context'
 import { collectComponents } from '../evidence/host/components'
@@ -44,19 +45,20 @@ export async function collectReport(
     orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
   )
 
-  const [incidents, relays, service, processes, adapters, helper, components, environment] =
-    await Promise.all([
-      orUnavailable(() => context.persistentHistory()),
-      probeRelayEndpoints(relayEndpoints, signal),
+  const found = await allNamed({
+    incidents: orUnavailable(() => context.persistentHistory()),
+    relays: probeRelayEndpoints(relayEndpoints, signal),
+    service:
       context.platform === 'darwin'
         ? helperService.macEvidence.macDeepSnapshot(signal)
         : helperService.serviceState(signal),
-      systemProcessSnapshot(signal, context),
-      adapterProvenance(signal, context),
-      mergeHelperLogs(askHelper, helperService.logPaths, signal),
-      componentsFound,
-      environmentFound,
-    ])
+    processes: systemProcessSnapshot(signal, context),
+    adapters: adapterProvenance(signal, context),
+    helper: mergeHelperLogs(askHelper, helperService.logPaths, signal),
+    components: componentsFound,
+    environment: environmentFound,
+  })
+  const { incidents, helper } = found
   const failures = await windowsFailureEvidence(signal, context.resourceDir, helper, context)
   // Last, so that the commands of this report are in it.
   const commands = await helperService.traces.readHelperCommandTraces(signal)
@@ -65,7 +67,7 @@ export async function collectReport(
   return {
     userWarnings: warnings.user,
     sections: {
-      host: { ...hostRecord(), system_processes: processes },
+      host: { ...hostRecord(), system_processes: found.processes },
       network_history: {
         ...history,
         incident_history: incidents,
@@ -74,17 +76,17 @@ export async function collectReport(
         }),
       },
       network_environment: {
-        ...environment,
-        adapter_provenance: adapters,
+        ...found.environment,
+        adapter_provenance: found.adapters,
         problem_context: problem,
-        service_state: service,
+        service_state: found.service,
         windows_failure_evidence: failures,
-        relay_endpoint_probes: relays,
+        relay_endpoint_probes: found.relays,
         helper_connection_history: helperService.lifecycle.helperLifecycleHistory(),
         ...(commands && { helper_commands: commands }),
         optional_probe_failures: helperService.probes.optionalProbeFailures(),
       },
-      components,
+      components: found.components,
       helper,
       warnings: [...warnings.report, ...versionMismatch(context.version, helper)],
     },

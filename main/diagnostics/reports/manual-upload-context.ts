@@ -1,5 +1,6 @@
 import { isRecord, isText } from '../../ipc/read'
-import type { Fields, NetworkHistory, PersistentHistory } from '../context'
+import type { NetworkHistory, PersistentHistory } from '../context'
+import type { Fields } from '../shapes'
 
 const MOST_WARNINGS = 8
 

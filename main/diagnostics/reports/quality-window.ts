@@ -1,7 +1,8 @@
 import type { OverlayQualityRecord } from '../../../bridge'
 import type { OverlayHistorySnapshot } from '../../overlay'
 import { untilAborted } from '../../system/until-aborted'
-import type { DiagnosticContext, Fields } from '../context'
+import type { DiagnosticContext } from '../context'
+import type { Fields } from '../shapes'
 import type { FeedbackSpool } from './feedback-spool'
 import { isQualityAnomalous } from './quality/anomaly'
 import { projectHelperSnapshot } from './quality/helper-projection'
@@ -140,7 +141,7 @@ export function createQualityWindowCapture({ spool, context, history, identity }
         owner.core === record.core_attempt_id
       if (!isOfNow) return
       const pause = (nextAt.get(owner.account) ?? 0) - Date.now()
-      // A longer one is left from a clock that was ahead, and would last as long as it was.
+      // A pause longer than `SPACING_MS` was set before the user put the clock back. Kept, it could last for days.
       if (pause > 0 && pause <= SPACING_MS) return
       isOpening = true
       void open(owner, record).finally(() => (isOpening = false))

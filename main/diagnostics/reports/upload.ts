@@ -7,9 +7,10 @@ import type { DiagnosticUploadResult, OnlineSession, ProblemContext } from '../.
 import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
 import { untilAborted } from '../../system/until-aborted'
-import type { DiagnosticContext, Fields } from '../context'
+import type { DiagnosticContext } from '../context'
 import { postDiagnosticReport, type DiagnosticReport } from '../post-report'
 import { redactObject } from '../redact'
+import type { Fields } from '../shapes'
 import { collectReport } from './collect'
 import { validateProblemContext } from './problem-context'
 
@@ -25,14 +26,6 @@ const REFUSALS: Record<number, string> = {
   409: '登录状态已变化，请重新登录后上传',
   429: '上传过于频繁，请稍后再试',
   503: '诊断上传暂不可用，请稍后重试',
-}
-
-/** What the feedback spool adds to the context: the finished report goes to its file, and nowhere else. */
-export interface ReportDelivery {
-  /** The report's id from the start, so that the platform knows it again however often it is sent. */
-  reportId: string
-  /** Is given the compressed report. */
-  persist: (bytes: Buffer) => Promise<void>
 }
 
 let isUploading = false

@@ -10,9 +10,9 @@ import type { HelperManager } from '../../helper'
 import { isRecord, isText } from '../../ipc/read'
 import { refuse } from '../../ipc/registry'
 import { limitedSignal } from '../../system/time-limit'
-import type { Fields, RoomRecord } from '../context'
 import { windowsNetworkSnapshot } from '../evidence/network/windows-network'
 import { redactObject } from '../redact'
+import type { Fields, RoomRecord } from '../shapes'
 import { stepsToPlatform } from './reachability'
 
 const LIMIT_MS = 75_000
@@ -102,7 +102,7 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
       if (isRecord(redacted) && Buffer.byteLength(JSON.stringify(redacted)) <= MOST_HELPER_BYTES)
         return redacted
     } catch {
-      // Told below.
+      // The status below says that the helper gave nothing.
     }
     return { status: signal.aborted ? 'cancelled' : 'unavailable_or_old_helper' }
   }

@@ -1,9 +1,17 @@
-import type { NetworkTestReport, NetworkTestStage, OnlineSession, OverlayState } from '../../../bridge'
+import {
+  networkTestStageKeys,
+  type NetworkTestReport,
+  type NetworkTestStage,
+  type NetworkTestStageKey,
+  type OnlineSession,
+  type OverlayState,
+} from '../../../bridge'
 import { isRecord } from '../../ipc/read'
 import type { RoomNetwork } from '../../overlay'
 import { limitedSignal, withinLimit } from '../../system/time-limit'
-import type { DiagnosticContext, Fields } from '../context'
+import type { DiagnosticContext } from '../context'
 import { redactObject } from '../redact'
+import type { Fields } from '../shapes'
 import { networkTestTransport, type TestNetwork } from './network-test-transport'
 import { platformReachability } from './reachability'
 import { runStage, StageFailure } from './stages'
@@ -58,6 +66,12 @@ export interface TestSurroundings {
   diagnostics: () => DiagnosticContext
 }
 
+interface Step {
+  /** The stage without which this one has nothing to work on, and is skipped. */
+  needs?: NetworkTestStageKey
+  run: Parameters<typeof runStage>[1]
+}
+
 const connectionOf = (state: OverlayState) => ({
   phase: state.phase,
   rung: state.rung,
@@ -103,7 +117,8 @@ export async function runIsolatedTest(
   const { fetch } = diagnostics()
   const network = networkTestTransport(origin, fetch, login, report.id)
   const secrets = [login.token]
-  let isAllocated = false
+  let isAllocationTried = false
+  let allocation: TestNetwork | undefined
 
   function safeCopy(value: unknown): unknown {
     const copy = redactObject(value, [...secrets, ...diagnostics().secrets()])
@@ -119,11 +134,7 @@ export async function runIsolatedTest(
     }
   }
 
-  const stage = (
-    key: NetworkTestStage['key'],
-    step: Parameters<typeof runStage>[1],
-    ending: AbortSignal = signal,
-  ) =>
+  const stage = (key: NetworkTestStageKey, step: Step['run'], ending: AbortSignal = signal) =>
     runStage(
       report.stages.find((known) => known.key === key)!,
       step,
@@ -140,6 +151,14 @@ export async function runIsolatedTest(
     const checks = await platformReachability(origin, fetch, signal)
     report.platform = safeCopy(checks)
     return checks.every(({ status }) => status === 'pass') ? 'pass' : 'warn'
+  }
+
+  async function borrowNetwork() {
+    isAllocationTried = true
+    allocation = await network.allocate(signal)
+    const { network_secret: secret } = allocation.lease.config
+    if (typeof secret === 'string') secrets.push(secret)
+    report.peer_ip = allocation.peerIp
   }
 
   /** Looks at the state again and again: a listener would go when the overlay is shut down. */
@@ -191,23 +210,23 @@ export async function runIsolatedTest(
     return evidence
   }
 
+  /** What comes before cleaning up, which waits for none of them to succeed. */
+  const steps: Record<Exclude<NetworkTestStageKey, 'cleanup'>, Step> = {
+    environment: { run: examineMachine },
+    platform: { run: reachPlatform },
+    allocation: { run: borrowNetwork },
+    connection: { needs: 'allocation', run: () => connect(allocation!) },
+    packets: { needs: 'connection', run: () => exchangePackets(allocation!.peerIp) },
+  }
+
   async function runStages() {
-    await stage('environment', examineMachine)
-    await stage('platform', reachPlatform)
-    let allocation: TestNetwork | undefined
-    await stage('allocation', async () => {
-      isAllocated = true
-      allocation = await network.allocate(signal)
-      const { network_secret: secret } = allocation.lease.config
-      if (typeof secret === 'string') secrets.push(secret)
-      report.peer_ip = allocation.peerIp
-    })
-    if (!allocation) return
-    const { peerIp } = allocation
-    if (await stage('connection', () => connect(allocation!))) {
-      await stage('packets', () => exchangePackets(peerIp))
-      return
+    const passed = new Set<NetworkTestStageKey>()
+    for (const key of networkTestStageKeys) {
+      if (key === 'cleanup') continue
+      const { needs, run } = steps[key]
+      if ((!needs || passed.has(needs)) && (await stage(key, run))) passed.add(key)
     }
+    if (!passed.has('allocation') || passed.has('connection')) return
     report.failure_snapshot = {
       captured_at: new Date().toISOString(),
       phase: 'before_cleanup',
@@ -218,8 +237,8 @@ export async function runIsolatedTest(
 
   /** The platform isn't kept waiting for the core: whoever signs out meanwhile can't give the network back any more. */
   async function cleanUp() {
-    const steps = await Promise.allSettled([overlay.shutdown(), isAllocated && network.release()])
-    return steps.every(({ status }) => status === 'fulfilled') ? 'pass' : 'warn'
+    const ends = await Promise.allSettled([overlay.shutdown(), isAllocationTried && network.release()])
+    return ends.every(({ status }) => status === 'fulfilled') ? 'pass' : 'warn'
   }
 
   try {

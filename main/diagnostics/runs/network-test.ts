@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import type { NetworkTestReport, NetworkTestStageKey, OnlineSession } from '../../../bridge'
+import { networkTestStageKeys, type NetworkTestReport, type OnlineSession } from '../../../bridge'
 import { refuse } from '../../ipc/registry'
 import { withinLimit } from '../../system/time-limit'
-import type { Fields } from '../context'
 import { uploadDiagnosticReport } from '../reports/upload'
+import type { Fields } from '../shapes'
 import { runIsolatedTest, type IsolatedTest, type TestSurroundings } from './isolated-test'
 
 const LIMIT_MS = 240_000
@@ -12,14 +12,6 @@ const KEPT_MS = 30 * 60_000
 const UPLOAD_PAUSE_MS = 60_000
 const MOST_UPLOADS = 3
 const MOST_PENDING = 4
-const STAGES: NetworkTestStageKey[] = [
-  'environment',
-  'platform',
-  'allocation',
-  'connection',
-  'packets',
-  'cleanup',
-]
 
 /** A test belongs to the page that started it; `owner` is that page's id. */
 export interface NetworkTestRunner {
@@ -65,7 +57,7 @@ function createTest(owner: number, login: OnlineSession): NetworkTest {
       state: 'running',
       outcome: 'incomplete',
       purpose: 'isolated_network_synthetic_test',
-      stages: STAGES.map((key) => ({ key, status: 'pending' })),
+      stages: networkTestStageKeys.map((key) => ({ key, status: 'pending' })),
       upload: { status: 'pending' },
     },
   }

@@ -2,8 +2,8 @@ import { mkdir } from 'node:fs/promises'
 import path from 'node:path'
 import type { OnlineSession, StewardJobOutput, StewardSessionDetail } from '../../../bridge'
 import { refuse } from '../../ipc/registry'
-import type { Fields } from '../context'
 import type { Fetch } from '../post-report'
+import type { Fields } from '../shapes'
 import type { CommandMachine } from './commands/command'
 import { createStewardJobs } from './job'
 import { createJobUpload } from './job-upload'
@@ -86,7 +86,7 @@ export function createStewardRepairClient(deps: Deps) {
     try {
       await requests.patch(closed, { close: true })
     } catch {
-      // The pump repeats it.
+      // The pump sends the close again.
       return
     }
     if (!closed.job) stopRun(closed)

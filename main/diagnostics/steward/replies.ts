@@ -1,6 +1,6 @@
 import type { StewardJob, StewardJobOutput, StewardSessionDetail } from '../../../bridge'
 import { isRecord, isText } from '../../ipc/read'
-import type { Fields } from '../context'
+import type { Fields } from '../shapes'
 
 export const invalidReply = () => new Error('AI 修复服务的回复无效')
 

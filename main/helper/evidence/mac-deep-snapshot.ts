@@ -3,9 +3,8 @@ import path from 'node:path'
 import type { ProcessRunner } from '../../system/process-runner'
 import { classifyAppLocation } from './app-location'
 import { statEvidence, type Evidence } from './file-evidence'
-import type { DaemonIdentity } from './launchd'
+import type { DaemonIdentity, LaunchdRecord } from './launchd'
 import { codesignEvidence, daemonProcess, launchDaemonPlistEvidence } from './mac-bundle'
-import type { MacReadonlySnapshot } from './mac-evidence'
 import { toolEvidence } from './mac-tool'
 import { launchdUnifiedLog } from './unified-log'
 
@@ -31,6 +30,12 @@ const LIMITATIONS = [
   'smd_submitted_path_is_not_plist_path',
   'unified_log_recent_window_only',
 ]
+
+export interface MacReadonlySnapshot {
+  status: 'present' | 'partial' | 'cancelled' | 'unsupported'
+  launchd?: LaunchdRecord
+  [field: string]: unknown
+}
 
 interface App {
   resourceDir: string

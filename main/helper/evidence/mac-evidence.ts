@@ -3,7 +3,7 @@ import { uptime } from 'node:os'
 import type { ProcessRunner } from '../../system/process-runner'
 import { statEvidence, type Evidence } from './file-evidence'
 import { launchdPrint, type DaemonIdentity, type LaunchdRecord } from './launchd'
-import { macDeepSnapshot } from './mac-deep-snapshot'
+import { macDeepSnapshot, type MacReadonlySnapshot } from './mac-deep-snapshot'
 import { launchdUnifiedLog } from './unified-log'
 
 const STATES = ['not_registered', 'enabled', 'requires_approval', 'not_found']
@@ -20,12 +20,6 @@ interface Machine {
   /** The system's registration code; null when the native module is not loaded. */
   daemonStatus: (() => number) | null
   run: ProcessRunner
-}
-
-export interface MacReadonlySnapshot {
-  status: 'present' | 'partial' | 'cancelled' | 'unsupported'
-  launchd?: LaunchdRecord
-  [field: string]: unknown
 }
 
 interface PreUnregisterSample {

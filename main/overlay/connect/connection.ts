@@ -47,7 +47,7 @@ export async function stayOnline(
   sample: CoreSample,
 ) {
   if (core.onlineAt !== null && overlay.now() - core.onlineAt >= STEADY_AFTER_MS) overlay.retryFailures = 0
-  // A step that threw has left "failed" behind, yet the core works on.
+  // An earlier step that threw has published "failed", while the core went on working.
   applySample(overlay, core, sample, overlay.state.phase === 'failed' ? connected(core) : {})
   await measureQuality(overlay, target, core, sample)
 }

@@ -134,7 +134,7 @@ async function hotSwapToTcp(
     return false
   }
   core.qosHotSwapFailures = 0
-  // What the core runs with is true whether or not anybody still wants it.
+  // Also when the target has changed meanwhile: the next step compares it with what the core really runs with.
   Object.assign(core, {
     rung: tcpIndex,
     rungName,

@@ -51,7 +51,7 @@ export async function tryHotSwapRelays(
       overlay.trace('relay_hotswap_fallback', { epoch, error: messageOf(error) })
       return false
     }
-    // What the core runs with is true whether or not anybody still wants it.
+    // Also when the target has changed meanwhile: the next step compares it with what the core really runs with.
     core.rungPeers = successor.rungPeers
     if (!isCurrent()) return true
   }

@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { OverlayTrace } from '../../../../bridge'
 import { isRecord, isText } from '../../../ipc/read'
 import { systemClock, type Clock } from '../../../system/clock'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { createExitCollector, type ExitSources, type TrackedProcess } from './game-exit'
 import { isPid, MOST_GAMES, type GameProcess, type ProcessRow } from './process-list'
 import { createWatchState, queryFailure, type GameWatchState } from './watch-state'
@@ -92,7 +92,7 @@ export function createGameProcessWatcher({
   }
 
   async function askHelperToWatch(targets: GameProcess[]): Promise<unknown> {
-    // Each request is a connection of its own.
+    // The helper watches nothing and has nothing to watch: no need to open a connection for that.
     if (targets.length === 0 && !isHelperWatching) return null
     isHelperWatching = targets.length > 0
     const answer = await deps

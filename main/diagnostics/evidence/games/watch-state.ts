@@ -2,7 +2,7 @@ import { isText } from '../../../ipc/read'
 import type { Clock } from '../../../system/clock'
 import { errorCodeOf } from '../../../system/error-code'
 import type { RunError } from '../../../system/process-runner'
-import type { RoomRecord } from '../../context'
+import type { RoomRecord } from '../../shapes'
 
 /** What the last look at the machine's processes gave. */
 interface Scan {

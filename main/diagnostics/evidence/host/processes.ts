@@ -1,7 +1,7 @@
 import path from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { runMacTool } from '../../../helper/evidence/mac-tool'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from '../encoded-powershell'
 import { processesScript } from './processes.ps1'
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProcessRunner } from '../../../system/process-runner'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { startRuntimeSampler } from './runtime-sampler'
 
 beforeEach(() => void vi.useFakeTimers())

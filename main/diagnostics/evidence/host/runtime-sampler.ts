@@ -1,6 +1,6 @@
 import { freemem } from 'node:os'
 import { systemClock, type Clock } from '../../../system/clock'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { thisMachine, type Machine } from '../machine'
 import { listInterfaces } from '../network/environment'
 import { windowsNetworkSnapshot } from '../network/windows-network'
@@ -43,7 +43,7 @@ export function startRuntimeSampler(
     if (stopped.signal.aborted) return
     failures = state.status === 'present' ? 0 : failures + 1
     if (failures > 0) notBefore = clock.now() + Math.min(PAUSE_MS * 2 ** (failures - 1), MAX_PAUSE_MS)
-    // Times differ in every snapshot.
+    // Compared without its times, which would make every snapshot a new one.
     const content = JSON.stringify({ ...state, captured_at: null, collection: null })
     if (content === sentNetwork) return
     sentNetwork = content

@@ -1,6 +1,6 @@
 import { isIPv4 } from 'node:net'
 import { isRecord, isText } from '../../../ipc/read'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { isPid } from '../games/process-list'
 import { gameRows, isPort, selectGameUdpPorts } from './game-ports'
 import { isProgramName } from './game-sockets'

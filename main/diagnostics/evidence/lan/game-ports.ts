@@ -1,5 +1,5 @@
 import { isRecord } from '../../../ipc/read'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { MOST_GAMES } from '../games/process-list'
 
 const MOST_PORTS = 1024

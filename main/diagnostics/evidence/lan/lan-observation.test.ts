@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { collectLanObservation, trimLanEvidence } from './lan-observation'
 
 const socketsAt = '2026-03-05T20:00:00.000Z'

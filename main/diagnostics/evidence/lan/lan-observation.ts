@@ -1,6 +1,6 @@
 import type { HelperManager } from '../../../helper'
 import { isRecord, isText } from '../../../ipc/read'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { isPid, type GameProcess } from '../games/process-list'
 import { thisMachine, type Machine } from '../machine'
 import { windowsNetworkSnapshot } from '../network/windows-network'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isIPv4 } from 'node:net'
 import type { OnlineSession, OverlayState } from '../../../../bridge'
 import { systemClock, type Clock } from '../../../system/clock'
-import type { Fields, RoomRecord } from '../../context'
+import type { Fields, RoomRecord } from '../../shapes'
 import { MOST_GAMES, type GameProcess } from '../games/process-list'
 import { trimLanEvidence, type ObservationTarget } from './lan-observation'
 
@@ -125,7 +125,7 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
       try {
         if (isOurs() && keyOf(chooseTarget()) === key) return
       } catch {
-        // Who can't be asked any more is gone.
+        // A room or a sign-in that can't be read any more is not the one that is being observed.
       }
       running.abort()
     }
@@ -207,7 +207,7 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
       try {
         if (!isDisposed) look()
       } catch {
-        // The room is changing; the next tick sees where to.
+        // The room was changing and could not be read: the next tick looks again.
       }
     },
 

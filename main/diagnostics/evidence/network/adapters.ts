@@ -1,4 +1,4 @@
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { encodedScriptOpening, runEncodedPowerShell, type EvidenceMachine } from '../encoded-powershell'
 import { adaptersScript } from './adapters.ps1'
 

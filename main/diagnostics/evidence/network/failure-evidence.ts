@@ -1,7 +1,7 @@
 import type { HelperService } from '../../../helper'
 import { isRecord } from '../../../ipc/read'
 import { componentPath } from '../../../overlay/backends/components'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 import { MAX_EVIDENCE_BYTES, readEvidence, type EvidenceMachine } from '../encoded-powershell'
 
 const LIMIT_MS = 11_000

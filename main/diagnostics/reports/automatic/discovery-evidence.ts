@@ -1,5 +1,5 @@
 import { isRecord, isText } from '../../../ipc/read'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 
 /** Checks of the machine's own routes say nothing about a game's discovery. */
 const OTHER_LAYERS = ['系统选路', '环境', '路由']

@@ -1,5 +1,5 @@
 import { isRecord } from '../../../ipc/read'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 
 const MAX_QUALITY_SAMPLES = 16
 const MAX_RESOURCE_SAMPLES = 8

@@ -1,8 +1,9 @@
 import { readLogTails } from '../../../helper/evidence/log-tails'
 import { untilAborted } from '../../../system/until-aborted'
-import type { DiagnosticContext, Fields } from '../../context'
+import type { DiagnosticContext } from '../../context'
 import type { DiagnosticReport } from '../../post-report'
 import { redactObject } from '../../redact'
+import type { Fields } from '../../shapes'
 import { qualitySummary } from './quality-summary'
 import { MAX_ENTRIES, type FeedbackEntry, type SignalKind } from './spool-file'
 

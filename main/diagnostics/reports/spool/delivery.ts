@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { promisify } from 'node:util'
 import { gzip } from 'node:zlib'
-import type { AccountStoreDeps, Fields, NetworkHistory } from '../../context'
+import type { AccountStoreDeps, NetworkHistory } from '../../context'
 import { postDiagnosticReport } from '../../post-report'
 import { reportOwner, type ReportOwner } from '../../report-owner'
+import type { Fields } from '../../shapes'
 import { uploadDiagnosticReport } from '../upload'
 import { applyAnswer } from './answer'
 import { batchHistory, closeForReport, describeBatch, reducedReport } from './batch-report'
@@ -60,7 +61,7 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
     const description = describeBatch(closed)
     const history = batchHistory(closed, now)
     const delivery = { reportId, persist }
-    // The report takes this record over as it is.
+    // Not a whole `NetworkHistory`: the report only copies its members.
     const networkHistory = () => history as Fields & NetworkHistory
     try {
       await uploadDiagnosticReport(description, { ...context(), networkHistory, delivery })

@@ -1,6 +1,6 @@
 import { isRecord, isText } from '../../../ipc/read'
-import type { Fields } from '../../context'
 import { redactObject } from '../../redact'
+import type { Fields } from '../../shapes'
 
 const BUDGET = 229_376
 const MAX_DEPTH = 12

@@ -1,5 +1,5 @@
 import { isRecord, isText } from '../../../ipc/read'
-import type { Fields } from '../../context'
+import type { Fields } from '../../shapes'
 
 const MIN_SENT = 20
 

@@ -1,6 +1,7 @@
-import type { AccountScope, AccountStoreDeps } from '../../context'
+import type { AccountStoreDeps } from '../../context'
 import { createOperationQueue } from '../../operation-queue'
 import { openAccountFolder } from '../../records/account-folder'
+import type { AccountScope } from '../../shapes'
 import { readSpoolFile, writeSpoolFile, type FeedbackSpoolFile } from './spool-file'
 
 interface OpenSpool {

@@ -3,8 +3,8 @@ import { promisify } from 'node:util'
 import { gunzip } from 'node:zlib'
 import type { LowRatingReport } from '../../../../bridge'
 import { isRecord, isText } from '../../../ipc/read'
-import type { Fields } from '../../context'
 import type { AccountFolder } from '../../records/account-folder'
+import type { Fields } from '../../shapes'
 
 const FILE = 'feedback-diagnostics.json'
 export const MAX_BYTES = 2_097_152
@@ -150,8 +150,8 @@ export async function readSpoolFile(folder: AccountFolder, owner: string, now: n
   const file: unknown = text === null ? emptyFile(owner) : JSON.parse(text)
   if (!isSpoolFile(file, owner)) throw new Error('invalid_spool')
   if (file.batch) await readBatchReport(file.batch)
-  // Some set the clock ahead for a game, and back again: what was written then is due now. Were it only due sooner, the
-  // pause would begin anew with each reading.
+  // A time further ahead than any pause was written before the user put the clock back: it counts as due. Shortened to
+  // `MAX_PAUSE_MS` instead, it would be moved on with each reading and never come.
   const orNow = (time: number) => (time > now + MAX_PAUSE_MS ? now : time)
   file.next_at = orNow(file.next_at)
   file.collect_after = orNow(file.collect_after)
