@@ -90,8 +90,8 @@ test('switches, boxes, tabs, selects and notices are used by keyboard', async ()
 
 test('a toast that was replaced under the pointer goes once the pointer has left', async () => {
   await page.clock.pauseAt(later())
-  await press('错误')
-  await page.locator('.notice-toast.error').hover()
+  await press('带操作')
+  await page.locator('.notice-toast.info:not(.notice-toast-leave-active)').hover()
   await page.getByRole('button', { name: '成功' }).press('Enter')
   await page.clock.runFor(10_000)
   expect(await page.locator('.notice-toast.success').isVisible()).toBe(true)

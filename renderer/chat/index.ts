@@ -5,7 +5,6 @@ export { useInviteRoomDetail } from './cards/invite-room-detail'
 export { myMessageSide, sendShortcut, sendShortcutLabel } from './composer/preferences'
 export { buildGatheringInviteText, buildRoomInviteText, normalizeRoomCode } from './model'
 export {
-  applyRoomPush,
   applyServicePresence,
   forwardChatPush,
   openClubConversation,

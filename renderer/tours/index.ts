@@ -4,7 +4,7 @@ import { loadRoomTourViews } from './room/views'
 
 export { watchSoftwareOnboarding } from './software/watch'
 
-/** With its demo data loaded on demand. Without its scene an open tour would go on unseen, and hold others back. */
+/** Loads a tour's scene on demand. If that fails the tour ends: open but unseen, it would hold back the other one. */
 const scene = (loader: AsyncComponentLoader, finish: () => void) =>
   defineAsyncComponent({
     loader,

@@ -2,8 +2,8 @@ import type { ChatMessage } from '@vostrala/api/records/chat'
 import type { RoomSummary } from '@vostrala/api/records/rooms'
 import { computed, shallowRef, type Ref } from 'vue'
 import { useRouter } from 'vue-router'
-import { api } from '../../core/api'
-import { isClubStaff, useAccount, useResource } from '../../core/data'
+import { isClubStaff, useAccount } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { canEnterRoom } from '../../seat'
 import { inviteOf, type BoardingCode } from '../model'
 import { useInviteRoomDetail } from './invite-room-detail'
@@ -41,14 +41,11 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
   const code = computed(() => invite.value?.code ?? props.joinCode?.roomCode ?? '')
   const codeToResolve = computed(() => (invite.value ? '' : code.value))
 
-  const resolved = useResource(
-    'invite-room-code',
-    () => [codeToResolve.value],
-    ({ signal, params: [code] }) => api.resolveRoomCode(code, signal),
-    () => 0,
-    () => seen.value && codeToResolve.value !== '',
-    { staleTime: Infinity, refetchOnReconnect: false },
-  )
+  const resolved = useResource('invite-room-code', () => [codeToResolve.value], {
+    enabled: () => seen.value && codeToResolve.value !== '',
+    staleTime: Infinity,
+    refetchOnReconnect: false,
+  })
   const roomId = computed(() => invite.value?.room_id ?? resolved.data.value)
   const { data: room, loading } = useInviteRoomDetail(roomId, seen)
 

@@ -13,7 +13,7 @@ const fresh = () => ({
   inFlight: new Set<number>(),
   tick: undefined as ReturnType<typeof setInterval> | undefined,
 })
-// Replaced with the account: what the previous one left running then works on a poller that nobody reads.
+// Replaced when the account changes: requests of the old one then end in the old poller, which no card reads.
 let poller = fresh()
 
 const entryOf = (roomId: number) => queryCache().get<RoomSummary>(accountKey('invite-room', [roomId]))

@@ -20,7 +20,7 @@ export function monthDays({ days, today }: CheckinStatus, month: string): Calend
   last.setUTCMonth(last.getUTCMonth() + 1, 0)
   return Array.from({ length: last.getUTCDate() }, (_, index) => {
     const date = `${month}-${String(index + 1).padStart(2, '0')}`
-    return { date, number: index + 1, checked: Boolean(days?.includes(date)), today: date === today }
+    return { date, number: index + 1, checked: days.includes(date), today: date === today }
   })
 }
 

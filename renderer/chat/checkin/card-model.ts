@@ -1,8 +1,7 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
-import type { CheckinCampaignEntry } from '@vostrala/api/records/clubs'
 import { computed, onMounted, onScopeDispose, reactive, ref, watch } from 'vue'
-import { api } from '../../core/api'
-import { accountEpoch, featureFlags, useAccount, useResource } from '../../core/data'
+import { accountEpoch, featureFlags, useAccount } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { windowVisible } from '../../ui'
 import { useChat } from '../store'
 import { refetchShared, useCheckinStatus } from './checkin-queries'
@@ -13,15 +12,7 @@ import { useAlarm, useServerClock } from './server-clock'
 /** The status and the campaigns, asked for again whenever time alone may have changed them. */
 function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
   const status = useCheckinStatus(clubId, enabled)
-  const campaigns = reactive(
-    useResource<CheckinCampaignEntry[]>(
-      'club-campaigns',
-      () => [clubId(), 'checkin-card'],
-      ({ signal }) => api.listClubCampaigns(clubId(), signal),
-      () => [],
-      enabled,
-    ),
-  )
+  const campaigns = reactive(useResource('club-campaigns/all', () => [clubId()], { enabled }))
   const serverNow = useServerClock(() => status.data)
   const clock = ref(serverNow())
   const alarm = useAlarm()

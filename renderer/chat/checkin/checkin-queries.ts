@@ -1,17 +1,9 @@
 import { reactive } from 'vue'
-import { api } from '../../core/api'
-import { accountEpoch, useResource } from '../../core/data'
+import { accountEpoch } from '../../core/data'
+import { useResource } from '../../core/resources'
 
 export const useCheckinStatus = (clubId: () => number, enabled: () => boolean) =>
-  reactive(
-    useResource(
-      'club-checkin',
-      () => [clubId()],
-      ({ params: [id] }) => api.getCheckinStatus(id),
-      () => null,
-      enabled,
-    ),
-  )
+  reactive(useResource('club-checkin', () => [clubId()], { enabled }))
 
 const SHARED_MS = 100
 const justAsked = new Map<string, Promise<unknown>>()

@@ -2,7 +2,8 @@ import type { ContentReward } from '@vostrala/api/records/clubs'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { accountEpoch, featureFlags, useResource } from '../../core/data'
+import { accountEpoch, featureFlags } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { failureText } from '../../ui'
 import { useChat } from '../store'
 import { useAlarm } from './server-clock'
@@ -17,13 +18,7 @@ export function useContentReward(props: {
     () => props.active && props.owner && featureFlags.club_checkins && props.clubId > 0 && props.rewardId > 0,
   )
   const query = reactive(
-    useResource(
-      'club-checkin',
-      () => ['reward', props.clubId, props.rewardId],
-      ({ params: [, clubId, rewardId] }) => api.getContentReward(clubId, rewardId),
-      () => null,
-      enabled,
-    ),
+    useResource('club-checkin/reward', () => [props.clubId, props.rewardId], { enabled }),
   )
   const claimed = shallowRef<ContentReward | null>(null)
   const claiming = ref(false)
@@ -76,7 +71,7 @@ export function useContentReward(props: {
       if (!wanted()) return
       claimed.value = answer.reward
       const chat = useChat()
-      for (const message of answer.messages ?? []) {
+      for (const message of answer.messages) {
         chat.merge(message.conversation_id, [message])
         chat.bumpConversation(message.conversation_id, message)
       }

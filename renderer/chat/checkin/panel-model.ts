@@ -1,14 +1,11 @@
-import type { CheckinCampaignEntry } from '@vostrala/api/records/clubs'
-import type { Page } from '@vostrala/api/records/page'
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags, useResource } from '../../core/data'
+import { featureFlags } from '../../core/data'
+import { useResource } from '../../core/resources'
 import { failureText } from '../../ui'
 import { refetchShared, useCheckinStatus } from './checkin-queries'
 import { useCheckinEligibility } from './eligibility'
 import { isUndecided } from './progress-options'
-
-export const CAMPAIGNS_PER_PAGE = 10
 
 export function useCheckinPanel(clubId: () => number) {
   const enabled = () => featureFlags.club_checkins && clubId() > 0
@@ -19,19 +16,11 @@ export function useCheckinPanel(clubId: () => number) {
   const error = ref('')
 
   const status = useCheckinStatus(clubId, enabled)
-  const campaigns = reactive(
-    useResource<Page<CheckinCampaignEntry>>(
-      'club-campaigns',
-      () => [clubId(), page.value],
-      () => api.listCampaignPage(clubId(), page.value),
-      () => ({ items: [], total: 0, page: 1, page_size: CAMPAIGNS_PER_PAGE }),
-      enabled,
-    ),
-  )
+  const campaigns = reactive(useResource('club-campaigns', () => [clubId(), page.value], { enabled }))
   const refresh = () => Promise.allSettled([refetchShared(`status/${clubId()}`, status), campaigns.refetch()])
   const eligible = useCheckinEligibility(clubId, () => status.data, enabled, refresh)
 
-  const entries = computed(() => campaigns.data.items ?? [])
+  const entries = computed(() => campaigns.data.items)
   const rewards = computed(() => status.data?.rewards ?? [])
   const hasHeldRewards = computed(
     () =>

@@ -61,7 +61,7 @@ export function campaignProgressOption(entry: CheckinCampaignEntry): CheckinProg
 }
 
 function monthlyOption({ monthly_rewards, monthly_count }: CheckinStatus): CheckinProgressOption[] {
-  const milestones = (monthly_rewards ?? []).toSorted((one, other) => one.days - other.days)
+  const milestones = monthly_rewards.toSorted((one, other) => one.days - other.days)
   const next = milestones.find(({ days }) => days > monthly_count) ?? milestones.at(-1)
   if (!next) return []
   const current = Math.min(monthly_count, next.days)

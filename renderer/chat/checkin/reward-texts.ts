@@ -20,7 +20,7 @@ export function rewardStateText({ kind, state }: Reward, heldVoucher = '待到�
 }
 
 export function milestoneText(status: CheckinStatus, { days }: CheckinMilestone): string {
-  const reward = status.rewards?.find(
+  const reward = status.rewards.find(
     ({ month, milestone_days }) => month?.startsWith(status.month) && milestone_days === days,
   )
   if (!reward) return `${Math.min(status.monthly_count, days)} / ${days} 天`

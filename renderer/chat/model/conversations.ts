@@ -2,7 +2,7 @@ import type { ChatMessage, Conversation, ConversationKind } from '@vostrala/api/
 import { clubEntry, personNickname, usePeople } from '../../core/directories'
 import { displayName } from '../../people'
 import { renderMentionText } from './mentions'
-import { isCheckinKind, isKnownMessageKind, kindPreviews, unsupportedMessageText } from './messages'
+import { isCheckinKind, traitsOf } from './message-kinds'
 import { isServiceKind, isServiceSteward } from './service-sides'
 
 const timeOf = (time: string | null | undefined) => (time && Date.parse(time)) || 0
@@ -44,19 +44,18 @@ export function conversationAvatar(conversation: Conversation): string {
   return clubId && (kind === 'club' || isServiceKind(kind)) ? (clubEntry(clubId)?.avatar_url ?? '') : ''
 }
 
-export function lastMessagePreview({ last_kind: kind, last_body: body }: Conversation): string {
-  if (!kind) return body
-  return isKnownMessageKind(kind) ? (kindPreviews[kind] ?? body) : unsupportedMessageText
-}
+export const lastMessagePreview = ({ last_kind: kind, last_body: body }: Conversation): string =>
+  (kind && traitsOf(kind).preview) || body
 
 type Authored = Pick<ChatMessage, 'sender_nickname' | 'sender_is_steward'> &
   Partial<Pick<ChatMessage, 'kind' | 'sender_user_id'>>
 
 function senderName({ kind = '', sender_user_id, sender_nickname, sender_is_steward }: Authored): string {
   if (sender_user_id) return displayName(sender_user_id, sender_nickname)
-  if (isCheckinKind(kind) && kind !== 'checkin' && kind !== 'checkin_claim') return '管家'
+  const { speaker } = traitsOf(kind)
+  if (speaker === 'steward' && isCheckinKind(kind)) return '管家'
   if (sender_is_steward) return 'AI 管家'
-  return kind === 'system' || sender_user_id === null ? '系统' : ''
+  return speaker === 'system' || sender_user_id === null ? '系统' : ''
 }
 
 export function prefixSender(kind: ConversationKind | undefined, text: string, message: Authored): string {

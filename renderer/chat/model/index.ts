@@ -13,18 +13,16 @@ export {
   sortConversations,
 } from './conversations'
 export { neighbourImageId, viewableImages } from './images'
+export { isCheckinKind, isKnownMessageKind, traitsOf, unsupportedMessageText } from './message-kinds'
 export { decodeMentions, encodeMentions, mentionLabel, renderMentionText, type MentionSpan } from './mentions'
 export {
   checkinMessageText,
   classifySeq,
   diceValueOf,
   inviteOf,
-  isCheckinKind,
-  isKnownMessageKind,
   lastMessageFields,
   stickerOf,
   systemEventText,
-  unsupportedMessageText,
 } from './messages'
 export { isRetryableError, retryWithBackoff } from './retry'
 export {

@@ -6,30 +6,7 @@ import type {
   MessagePayloads,
   StickerPayload,
 } from '@vostrala/api/records/chat'
-
-export const unsupportedMessageText = '[暂不支持该消息类型，请更新至最新版本查看]'
-
-/** How the list names a last message of each kind; null shows its body. */
-export const kindPreviews: Record<MessageKind, string | null> = {
-  text: null,
-  sticker: '[表情]',
-  system: null,
-  dice: '[掷骰子]',
-  invite: '[房间邀请]',
-  image: '[图片]',
-  checkin_entry: '[每日签到]',
-  checkin: '[签到]',
-  checkin_result: '[签到结果]',
-  checkin_greeting: '[签到问候]',
-  checkin_reward: '[签到奖励]',
-  checkin_claim: '[确认领取]',
-  lucky_bag: '[福袋]',
-  lucky_bag_broadcast: '[福袋喜报]',
-  lucky_bag_fulfillment: '[福袋实物奖品]',
-}
-
-export const isKnownMessageKind = (kind: string): kind is MessageKind => Object.hasOwn(kindPreviews, kind)
-export const isCheckinKind = (kind: string): boolean => isKnownMessageKind(kind) && kind.startsWith('checkin')
+import { isCheckinKind, type CheckinKind } from './message-kinds'
 
 /** A tour's demo messages come without a payload. */
 type Content = Pick<ChatMessage, 'kind'> & Partial<Pick<ChatMessage, 'payload' | 'revoked_at'>>
@@ -38,25 +15,23 @@ type Content = Pick<ChatMessage, 'kind'> & Partial<Pick<ChatMessage, 'payload' |
 const payloadOf = <Kind extends MessageKind>(message: Content, kind: Kind) =>
   ((message.kind === kind && message.payload) || {}) as Partial<MessagePayloads[Kind]>
 
-export function checkinMessageText(message: Content): string {
-  switch (message.kind) {
-    case 'checkin_entry':
-      return '每日签到'
-    case 'checkin':
-      return '签到'
-    case 'checkin_greeting':
-    case 'checkin_reward':
-    case 'checkin_claim':
-      return typeof message.payload?.text === 'string' ? message.payload.text : ''
-    case 'checkin_result': {
-      const { recorded, monthly_count = 0, current_streak = 0 } = payloadOf(message, 'checkin_result')
-      const outcome = recorded === true ? '签到成功！' : '今日已签到。'
-      return `${outcome}本月累计 ${monthly_count} 天，已连续签到 ${current_streak} 天。`
-    }
-    default:
-      return ''
-  }
+const ownText = ({ payload }: Content) => (typeof payload?.text === 'string' ? payload.text : '')
+
+const checkinTexts: Record<CheckinKind, (message: Content) => string> = {
+  checkin_entry: () => '每日签到',
+  checkin: () => '签到',
+  checkin_greeting: ownText,
+  checkin_reward: ownText,
+  checkin_claim: ownText,
+  checkin_result(message) {
+    const { recorded, monthly_count = 0, current_streak = 0 } = payloadOf(message, 'checkin_result')
+    const outcome = recorded === true ? '签到成功！' : '今日已签到。'
+    return `${outcome}本月累计 ${monthly_count} 天，已连续签到 ${current_streak} 天。`
+  },
 }
+
+export const checkinMessageText = (message: Content): string =>
+  isCheckinKind(message.kind) ? checkinTexts[message.kind](message) : ''
 
 export type NameLookup = (userId: number) => string | null | undefined
 

@@ -1,7 +1,7 @@
 import { isId } from '@vostrala/api/id'
 import type { ChatMessage, Conversation } from '@vostrala/api/records/chat'
 import { useAccount } from '../../core/data'
-import { isCheckinKind } from './messages'
+import { isCheckinKind } from './message-kinds'
 
 // A service conversation belongs to one member. Everybody else in it is the club's staff: the steward side.
 

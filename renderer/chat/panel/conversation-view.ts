@@ -51,8 +51,7 @@ export function useConversationView(props: ChatPanelProps) {
     openMessageMenu: useMessageMenu(subject, { ...revoke, ...report, openPlayer, appendMention }),
     isMine,
     onRight: (message: ChatMessage) => isMine(message) && myMessageSide.value === 'right',
-    mentionsMe: (message: ChatMessage) =>
-      message.mentions?.some((id) => id === 0 || id === me.value) ?? false,
+    mentionsMe: (message: ChatMessage) => message.mentions.some((id) => id === 0 || id === me.value),
     bodyOf,
     senderLabel,
     stickerImage,

@@ -109,5 +109,5 @@ export function useHistory(subject: PanelSubject) {
   })
 
   const { scroller, showJumpToLatest } = position
-  return { scroller, showJumpToLatest, paging, historyError, latestPage, onScroll, jumpToLatest }
+  return { scroller, showJumpToLatest, paging, historyError, latestPage, resumeLatest, onScroll, jumpToLatest }
 }

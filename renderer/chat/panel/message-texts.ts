@@ -1,29 +1,46 @@
-import type { ChatMessage } from '@vostrala/api/records/chat'
+import type { ChatMessage, MessageKind } from '@vostrala/api/records/chat'
 import { stickerUrl } from '../../core/catalog'
 import { displayName } from '../../people'
 import {
   checkinMessageText,
   diceValueOf,
   inviteOf,
-  isCheckinKind,
   isKnownMessageKind,
   renderMentionText,
   stickerOf,
   systemEventText,
+  traitsOf,
   unsupportedMessageText,
 } from '../model'
 
 const PREVIEW_LENGTH = 60
-const standIns: Record<string, string> = { sticker: '[表情]', image: '[图片]', invite: '[房间邀请]' }
+
+type Words = (message: ChatMessage) => string
+const written: Words = ({ body }) => renderMentionText(body, displayName)
+const named: Words = ({ kind }) => traitsOf(kind).preview ?? ''
+
+const words: Record<MessageKind, Words> = {
+  text: written,
+  sticker: named,
+  system: (message) => systemEventText(message, displayName),
+  dice: written,
+  invite: named,
+  image: named,
+  checkin_entry: checkinMessageText,
+  checkin: checkinMessageText,
+  checkin_result: checkinMessageText,
+  checkin_greeting: checkinMessageText,
+  checkin_reward: checkinMessageText,
+  checkin_claim: checkinMessageText,
+  lucky_bag: written,
+  lucky_bag_broadcast: written,
+  lucky_bag_fulfillment: written,
+}
 
 /** The message in words. */
 export function bodyOf(message: ChatMessage): string {
-  const { kind } = message
   if (message.revoked_at) return '消息已撤回'
-  if (!isKnownMessageKind(kind)) return unsupportedMessageText
-  if (kind === 'system') return systemEventText(message, displayName)
-  if (isCheckinKind(kind)) return checkinMessageText(message)
-  return standIns[kind] ?? renderMentionText(message.body, displayName)
+  return isKnownMessageKind(message.kind) ? words[message.kind](message) : unsupportedMessageText
 }
 
 export const senderLabel = (message: ChatMessage): string => displayName(message.sender_user_id ?? 0)

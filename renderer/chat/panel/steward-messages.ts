@@ -1,19 +1,14 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
-import { isCheckinKind } from '../model'
+import { traitsOf } from '../model'
 
 export interface ToolStepLine {
   label: string
   state: 'running' | 'done' | 'error'
 }
 
-const luckyBagKinds = ['lucky_bag', 'lucky_bag_broadcast', 'lucky_bag_fulfillment']
-/** The two check-in kinds that the member sends. */
-const memberKinds = ['checkin', 'checkin_claim']
-
 /** Whether the message speaks for the club, whoever sent it. */
 export function showsAsSteward(message: ChatMessage, inServiceConversation: boolean): boolean {
-  const { kind } = message
-  if (luckyBagKinds.includes(kind) || (isCheckinKind(kind) && !memberKinds.includes(kind))) return true
+  if (traitsOf(message.kind).speaker === 'steward') return true
   return Boolean(message.sender_is_steward) && (!message.sender_user_id || inServiceConversation)
 }
 

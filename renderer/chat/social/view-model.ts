@@ -9,7 +9,7 @@ type SocialViewModel = ReturnType<typeof provideSocialView>
 const modelKey: InjectionKey<unknown> = Symbol('social view')
 const logoKey: InjectionKey<ReturnType<typeof watchRoomLogo>> = Symbol('room logo')
 
-/** One verdict for all the places that show the game's logo. */
+/** The game's logo, shown in several places: once it fails to load in one, `giveUp` takes it from all of them. */
 function watchRoomLogo(address: () => string) {
   const broken = ref(false)
   watch(address, () => (broken.value = false))

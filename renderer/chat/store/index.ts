@@ -1,6 +1,5 @@
 /** The page's conversations and messages, what keeps them current, and the active room's share of them. */
 export { openClubConversation } from './club-conversation'
-export { applyRoomPush } from './room-pushes'
 export { useRoomSocial } from './room-social'
 export { setChatNoticeView, useChat } from './shared-store'
 export { openStewardConversation } from './steward-conversation'

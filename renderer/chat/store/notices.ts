@@ -71,7 +71,7 @@ export function createChatNotices(chat: ChatStore, isEnabled: () => boolean, pla
   /** `hint` names the member of a service conversation; `ensuring` is the fetch of its row, when one runs. */
   async function notifyMessage(id: number, message: ChatMessage, hint?: Served, ensuring?: Promise<void>) {
     const userId = signedInUserId()
-    const mentions = message.mentions ?? []
+    const { mentions } = message
     if (isCheckinKind(message.kind) || !isEnabled() || userId === null) return
     // A mention comes with a push of its own.
     if (message.sender_user_id === userId || mentions.includes(userId)) return

@@ -1,4 +1,4 @@
-import type { ChatMessage, OutgoingMessage, SentMessage } from '@vostrala/api/records/chat'
+import type { ChatMessage, OutgoingKind, OutgoingMessage, SentMessage } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
 import { refreshResources, type ResourceName } from '../../core/data'
 import { inTime } from '../../core/request'
@@ -24,17 +24,16 @@ function failureText(error: unknown): string {
   return Object.values(fields ?? {}).find(Boolean) || message || '发送失败'
 }
 
-function outgoingOf({
-  kind,
-  body,
-  payload,
-  image_id,
-  mentions,
-  client_msg_id,
-}: ChatMessage): OutgoingMessage {
-  if (kind === 'checkin' || kind === 'sticker') return { kind, payload, client_msg_id }
-  if (kind === 'image') return { kind, image_id: image_id ?? '', client_msg_id }
-  return { kind: 'text', body, mentions, client_msg_id }
+const contentOf: Record<OutgoingKind, (message: ChatMessage) => Partial<OutgoingMessage>> = {
+  text: ({ body, mentions }) => ({ body, mentions }),
+  sticker: ({ payload }) => ({ payload }),
+  image: ({ image_id }) => ({ image_id: image_id ?? '' }),
+  checkin: ({ payload }) => ({ payload }),
+}
+
+function outgoingOf(message: ChatMessage): OutgoingMessage {
+  const kind = message.kind as OutgoingKind
+  return { kind, ...contentOf[kind](message), client_msg_id: message.client_msg_id }
 }
 
 /** Matches a send for as long as the server's copy has not replaced it. */
@@ -67,7 +66,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
 
   function accept(id: number, outgoing: OutgoingMessage, sent: SentMessage) {
     const { checkin_reply, checkin_greeting, checkin_rewards, ...answer } = sent
-    const all = [answer, checkin_reply, checkin_greeting, ...(checkin_rewards ?? [])].filter((one) => !!one)
+    const all = [answer, checkin_reply, checkin_greeting, ...checkin_rewards].filter((one) => !!one)
     // A second check-in of a day is answered with the first.
     if (answer.client_msg_id !== outgoing.client_msg_id) {
       const isLocal = unconfirmed(outgoing.client_msg_id)

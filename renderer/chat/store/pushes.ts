@@ -1,12 +1,18 @@
 import { isId } from '@vostrala/api/id'
 import type { ChatMessage } from '@vostrala/api/records/chat'
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
+import { readMessage } from '../../core/api/chat-replies'
 import { bridge } from '../../core/bridge'
 import type { ChatNotices } from './notices'
 import type { ConversationSettings } from './rows'
 import type { ChatStore } from './shared-store'
 import { signedInUserId } from './state'
 import { AI_STEWARD, type StewardToolStep } from './typing'
+
+export type ChatPush = Push<
+  | `push.${'message' | 'message.revoked' | 'mention' | 'typing' | 'steward.typing'}`
+  | `push.conv.${'read' | 'settings' | 'left'}`
+>
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
@@ -17,7 +23,7 @@ function readToolStep(value: unknown): StewardToolStep | null {
   return { id, tool: textOf(tool), label, doneLabel: textOf(done_label) || label, state }
 }
 
-export function handleChatPush(chat: ChatStore, notices: ChatNotices, push: ServerFrame): void {
+export function handleChatPush(chat: ChatStore, notices: ChatNotices, push: ChatPush): void {
   const { type, conversation_id: id, service_member_user_id: member } = push
   if (!isId(id)) return
   if (chat.isTemporary(id) && (chat.previewActive !== id || type === 'push.mention')) return
@@ -26,7 +32,7 @@ export function handleChatPush(chat: ChatStore, notices: ChatNotices, push: Serv
 
   switch (type) {
     case 'push.message': {
-      const message = push.message as ChatMessage
+      const message = readMessage(push.message as ChatMessage)
       const ensuring = chat.ensureConversation(id, !!hint)
       chat.bumpConversation(id, message)
       void chat.applyPush(id, message)

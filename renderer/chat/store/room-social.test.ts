@@ -3,10 +3,9 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { flushPromises } from '@vue/test-utils'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../core/api'
-import { accountKey, queryCache } from '../../core/data'
-import { refreshActiveRoom, setActiveRoom } from '../../seat'
+import { applyRoomPush, refreshActiveRoom, setActiveRoom } from '../../seat'
 import { ME, PEER, row, signIn } from '../model/records.fixture'
-import { applyRoomPush, useChat, useRoomSocial } from '.'
+import { useChat, useRoomSocial } from '.'
 import { delayAnswer } from './server.fixture'
 
 vi.mock('../../seat/active-room', { spy: true })
@@ -17,7 +16,7 @@ const getRoom = vi.spyOn(api, 'getRoom')
 const openChat = vi.spyOn(api, 'openRoomConversation')
 const mute = vi.spyOn(api, 'muteRoomMember')
 const setPolicy = vi.spyOn(api, 'setRoomVoicePolicy')
-const before = { host_user_id: ME, locked: false, min_points: 5, mode: 'p2p', cloud_host: {}, members: [] }
+const before = { host_user_id: ME, members: [] }
 
 async function enter(id = 7) {
   setActiveRoom({ id, title: '' })
@@ -32,29 +31,15 @@ beforeEach(() => {
   openChat.mockImplementation(async (id) => row(id * 10, { kind: 'room', room_id: id }))
 })
 
-test.each([
-  ['members', { members: [{}, {}, {}] }, { members: [{}, {}, {}], player_count: 3 }],
-  ['members', { members: [{}], player_count: 4 }, { members: [{}], player_count: 4 }],
-  ['members', { members: null, locked: true }, {}],
-  ['state', { locked: 'true', mode: 'lan', tags: 'a', id: 8 }, {}],
-  ['state', { locked: true, min_points: null, title: '新' }, { locked: true, min_points: null, title: '新' }],
-  ['state', { cloud_host: undefined }, { cloud_host: null }],
-])('push.room.%s with %j', async (type, fields, changes) => {
-  await enter()
-  applyRoomPush({ type: `push.room.${type}`, room_id: '7', ...fields })
-  expect(social.detail).toEqual({ id: 7, ...before, ...changes })
-})
-
-test('a push for a room whose first answer is still on its way has it fetched again', async () => {
-  getRoom.mockReturnValueOnce(new Promise(() => {}))
+test('a push is newer than the first answer that was already on its way', async () => {
+  let answer = (_room: object) => {}
+  getRoom.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)) as never)
   await enter()
   applyRoomPush({ type: 'push.room.members', room_id: 7, members: [{}] })
-  applyRoomPush({ type: 'push.room.members', room_id: 8, members: [{}] })
+  applyRoomPush({ type: 'push.room.members', room_id: 8, members: [{}, {}] })
+  answer({ id: 7, ...before })
   await flushPromises()
-  expect([social.detail, queryCache().getQueryData(accountKey('room-detail', [8]))]).toEqual([
-    { id: 7, ...before },
-    undefined,
-  ])
+  expect(social.detail).toEqual({ id: 7, ...before, members: [{}], player_count: 1 })
 })
 
 test('the members of the active room are still known after a quiet half hour', async () => {

@@ -1,12 +1,12 @@
-import type { RoomDetail, RoomMember } from '@vostrala/api/records/rooms'
+import type { RoomMember } from '@vostrala/api/records/rooms'
 import type { VoicePolicy } from '@vostrala/api/records/voice'
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { api } from '../../core/api'
-import { cachedRef, fetchResource, holdResource, onAccountReset, storeContainer } from '../../core/data'
+import { onAccountReset, storeContainer } from '../../core/data'
+import { cachedRef, fetchResource, holdResource } from '../../core/resources'
 import { socketReady } from '../../core/socket'
-import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
-import { patchRoomDetail } from './room-pushes'
+import { isRoomGoneError, patchRoomDetail, refreshActiveRoom, useActiveRoom } from '../../seat'
 import { useChat } from './shared-store'
 import { signedInUserId } from './state'
 
@@ -16,11 +16,7 @@ const useStore = defineStore('room-social', () => {
   const chat = useChat()
   const { activeRoom } = useActiveRoom()
   const roomId = computed(() => activeRoom.value?.id ?? 0)
-  const detail = cachedRef<RoomDetail | undefined>(
-    'room-detail',
-    () => undefined,
-    () => [roomId.value],
-  )
+  const detail = cachedRef('room-detail', () => [roomId.value])
   holdResource('room-detail', () => [roomId.value])
   const conversation = computed(() =>
     roomId.value ? chat.conversations.find((row) => row.room_id === roomId.value) : undefined,
@@ -42,7 +38,7 @@ const useStore = defineStore('room-social', () => {
     error.value = ''
     try {
       const [, opened] = await Promise.all([
-        fetchResource('room-detail', ({ signal }) => api.getRoom(id, signal), true, [id]),
+        fetchResource('room-detail', [id], { force: true }),
         api.openRoomConversation(id),
       ])
       if (own === refreshes) chat.addConversationIfMissing(opened)

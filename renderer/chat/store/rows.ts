@@ -104,7 +104,7 @@ export function createRows(
       : !checkin && sender !== readerId
     if (ahead > 0 && counts) {
       row.unread += service ? 1 : ahead
-      if (message.mentions?.some((called) => called === 0 || called === readerId)) row.last_mention_seq = seq
+      if (message.mentions.some((called) => called === 0 || called === readerId)) row.last_mention_seq = seq
     }
     state.commit()
 

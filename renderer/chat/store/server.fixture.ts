@@ -61,11 +61,11 @@ export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | 
       items: page(query).toReversed(),
       last_seq: lastSeq,
     })),
-    send: vi.fn<ChatTransport['send']>(
-      async (_id, sent) =>
-        server.log.find(({ client_msg_id }) => client_msg_id === sent.client_msg_id) ??
-        write({ body: '', ...sent, sender_user_id: ME, created_at: new Date().toISOString() }),
-    ),
+    send: vi.fn<ChatTransport['send']>(async (_id, sent) => ({
+      ...(server.log.find(({ client_msg_id }) => client_msg_id === sent.client_msg_id) ??
+        write({ body: '', ...sent, sender_user_id: ME, created_at: new Date().toISOString() })),
+      checkin_rewards: [],
+    })),
     read: vi.fn<ChatTransport['read']>(async () => {}),
     revoke: vi.fn<ChatTransport['revoke']>(async () => {}),
   }

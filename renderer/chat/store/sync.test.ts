@@ -9,6 +9,7 @@ import { socketReady, socketRequest } from '../../core/socket'
 import { ME, message, PEER, row, serviceRow, signIn } from '../model/records.fixture'
 import { forwardChatPush, openStewardConversation, setChatNoticeView, startChatSync, useChat } from '.'
 import { playNoticeSound } from './notice-sound'
+import type { ChatPush } from './pushes'
 import { settle } from './server.fixture'
 
 vi.mock('../../core/socket', async () => ({
@@ -50,7 +51,7 @@ beforeEach(async () => {
 })
 
 async function push(type: string, fields: object = {}) {
-  forwardChatPush({ type: `push.${type}`, conversation_id: 1, ...fields })
+  forwardChatPush({ type: `push.${type}`, conversation_id: 1, ...fields } as ChatPush)
   await settle()
 }
 const pushMessage = (seq = 1, fields: Partial<ChatMessage> = {}) =>
@@ -69,6 +70,14 @@ test('calls take the socket while it is ready and HTTP otherwise; one row always
   ready.value = false
   await chat.loadHistory(1)
   expect(history.mock.calls).toEqual([[1, { limit: 50 }]])
+})
+
+test('what the server leaves out of a message because it is empty is there for the views', async () => {
+  const bare = (seq: number) => ({ ...message(seq), mentions: null, payload: undefined })
+  vi.mocked(socketRequest).mockResolvedValueOnce({ items: [bare(1)], last_seq: 1 })
+  await chat.loadHistory(1)
+  await push('message', { message: bare(2) })
+  expect(chat.listOf(1)).toMatchObject([1, 2].map((seq) => ({ seq, mentions: [], payload: {} })))
 })
 
 test('a send that stalls over HTTP fails in the end, so that the next one gets its turn', async () => {

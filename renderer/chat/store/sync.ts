@@ -1,17 +1,16 @@
-import type { ServerFrame } from '@vostrala/ws-protocol'
 import { effectScope, watch } from 'vue'
-import { socialPreferencesQuery } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { socialPreferencesQuery } from '../../core/social-preferences'
 import { socketReady, socketState } from '../../core/socket'
 import { playNoticeSound } from './notice-sound'
 import { createChatNotices } from './notices'
-import { handleChatPush } from './pushes'
+import { handleChatPush, type ChatPush } from './pushes'
 import { conversationOnScreen, useChat } from './shared-store'
 import { signedInUserId } from './state'
 
 const POLL_MS = 10_000
 
-let handlePush: ((push: ServerFrame) => void) | undefined
+let handlePush: ((push: ChatPush) => void) | undefined
 
 function pollWhileSocketIsDown() {
   let poll: ReturnType<typeof setInterval> | undefined
@@ -53,7 +52,7 @@ export function startChatSync({ notifications }: { notifications: boolean }): vo
   handlePush = (push) => handleChatPush(chat, notices, push)
 }
 
-export const forwardChatPush = (push: ServerFrame): void => handlePush?.(push)
+export const forwardChatPush = (push: ChatPush): void => handlePush?.(push)
 export const resyncChat = (resetPresence: boolean): void => void useChat().resync(resetPresence)
 export const applyServicePresence = (memberId: number, online: boolean): void =>
   useChat().applyServicePresence(memberId, online)

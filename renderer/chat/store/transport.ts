@@ -6,6 +6,7 @@ import type {
   SentMessage,
 } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
+import { readConversationList, readHistory, readSentMessage } from '../../core/api/chat-replies'
 import { inTime } from '../../core/request'
 import { socketReady, socketRequest } from '../../core/socket'
 
@@ -36,17 +37,13 @@ const socketTransport: ChatTransport = {
     // The socket only knows the whole list.
     if (id !== undefined) return httpTransport.list(cursor, id, knownServiceIds)
     const query = { since: cursor, known_service_conversation_ids: knownServiceIds }
-    const list = await socketRequest<ConversationListResult>('act.conv.list', query)
-    return { ...list, items: list.items ?? [] }
+    return readConversationList(await socketRequest('act.conv.list', query))
   },
   async history(id, query) {
-    const page = await socketRequest<MessageHistoryPage>('act.conv.history', {
-      conversation_id: id,
-      ...query,
-    })
-    return { items: page.items ?? [], last_seq: page.last_seq ?? 0 }
+    return readHistory(await socketRequest('act.conv.history', { conversation_id: id, ...query }))
   },
-  send: (id, message) => socketRequest('act.message.send', { conversation_id: id, ...message }),
+  send: async (id, message) =>
+    readSentMessage(await socketRequest('act.message.send', { conversation_id: id, ...message })),
   read: (id, seq) => socketRequest('act.conv.read', { conversation_id: id, seq }),
   revoke: (messageId) => socketRequest('act.message.revoke', { message_id: messageId }),
 }

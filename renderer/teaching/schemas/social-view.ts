@@ -50,6 +50,7 @@ export const socialView = defineSchema({
     remarkDraft: '',
     removing: null,
     renameDialog: null,
+    renameError: '',
     renaming: null,
     requestCount: 0,
     requestsDialog: null,

@@ -14,7 +14,7 @@ export const voiceBar = defineSchema({
     micDisabled: false,
     micPendingLabel: '',
     micTooltip: '',
-    notice: null,
+    notices: [],
     speakingLabel: '',
     statusLabel: '',
     voice: null,

@@ -3,7 +3,7 @@ import { refused } from './guards'
 
 /** A place for notices in which none ever appears. */
 export const quietNotice = () =>
-  reactive({ current: null, pause() {}, resume() {}, dismiss() {}, runAction: refused })
+  reactive({ notices: [], pause() {}, resume() {}, dismiss() {}, runAction: refused })
 
 /** A query that has its answer: the view shows neither a wait nor a failure. */
 export const answeredQuery = () =>

@@ -1,13 +1,12 @@
-import type { BlockEntry } from '@vostrala/api/records/social'
 import { ref, shallowRef } from 'vue'
 import { api } from '../../../core/api'
-import { cachedRef, fetchResource } from '../../../core/data'
 import { inTime } from '../../../core/request'
+import { cachedRef, fetchResource } from '../../../core/resources'
 import { failureText } from '../../../ui'
 
 /** The dialog of blocked players. Its load and its action exclude each other. */
 export function useBlocks() {
-  const blocks = cachedRef<BlockEntry[]>('blocks', () => [])
+  const blocks = cachedRef('blocks', [])
   const blocksOpen = ref(false)
   const blocksLoading = ref(false)
   const blocksError = ref('')
@@ -24,7 +23,7 @@ export function useBlocks() {
     blocksLoading.value = true
     blocksError.value = ''
     try {
-      await inTime(fetchResource('blocks', api.listBlocks, true))
+      await inTime(fetchResource('blocks', [], { force: true }))
     } catch (failure) {
       blocksError.value = failureText(failure, '黑名单加载失败，请重试')
     } finally {

@@ -12,13 +12,14 @@ export async function openClubChannel(
 ): Promise<void> {
   const latest = selection.beginMove()
   const valid = () => latest() && wanted()
+  const failed = selection.notice.attempt('打开频道失败')
   try {
     const id = await openClubConversation(clubId, valid)
     if (id) selection.showChat(id)
   } catch (failure) {
     if (!valid()) return
     if (selection.channel.value === 'room') selection.reselectAfterRoom()
-    selection.showFailure(failure, '打开频道失败')
+    failed(failure)
   }
 }
 
@@ -30,7 +31,7 @@ export function listJoinedChannels({ findClubChannel }: Selection): void {
   watch(joined, (now, before) => {
     for (const clubId of now)
       if (!before.includes(clubId) && !findClubChannel(clubId))
-        // Unasked: whoever wants the channel and still lacks it opens it, and is told what is wrong.
+        // A failure is silent, because nobody asked for this. Opening the channel by hand tries again and tells.
         openClubConversation(clubId, () => epoch === accountEpoch.value).catch(() => {})
   })
 }
@@ -38,17 +39,18 @@ export function listJoinedChannels({ findClubChannel }: Selection): void {
 const announce = (id: number) => socketRequest('ctl.club.preview', { conversation_id: id })
 
 /** The server pushes the channel of a club that the user hasn't joined only while it knows that it is looked at. */
-export function reportPreviews({ chat, showFailure }: Selection, watchedId: Readonly<Ref<number>>): void {
+export function reportPreviews({ chat, notice }: Selection, watchedId: Readonly<Ref<number>>): void {
   let steps = Promise.resolve()
 
   async function step(id: number) {
     const shown = () => chat.previewActive === id
     if (!socketReady.value || !shown()) return
+    const failed = notice.attempt('打开频道失败')
     try {
       await announce(id)
       if (id && shown()) await chat.loadHistory(id)
     } catch (failure) {
-      if (id && shown()) showFailure(failure, '打开频道失败')
+      if (id && shown()) failed(failure)
     }
   }
 

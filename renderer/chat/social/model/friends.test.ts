@@ -118,7 +118,7 @@ test('the own presence cannot be changed before it is known, and its load can be
   await model.changePresence('invisible')
   expect([noticed(), model.error, sent('PATCH /social/preferences')]).toEqual(['读不到', '', []])
   server['GET /social/preferences'] = { presence_visible: false }
-  model.notice.runAction()
+  model.notice.runAction(model.notice.current.value!.id)
   await settle()
   expect([model.presenceLoaded, model.preferences.presence_visible]).toEqual([true, false])
 })

@@ -2,16 +2,10 @@ import type { Conversation } from '@vostrala/api/records/chat'
 import type { Friend } from '@vostrala/api/records/social'
 import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../../core/api'
-import { useResource } from '../../../core/data'
 import { inTime } from '../../../core/request'
-import {
-  displayName,
-  friendList,
-  isOnline,
-  loadFriendsWithPresence,
-  removeFriend,
-  updateFriend,
-} from '../../../people'
+import { useResource } from '../../../core/resources'
+import { displayName, friendList, isOnline, updateFriend } from '../../../people'
+import { failureText } from '../../../ui'
 import { folded, type Selection } from './selection'
 
 const UNGROUPED = '未分组'
@@ -30,8 +24,8 @@ function grouped(friends: Friend[]): [name: string, friends: Friend[]][] {
 
 /** Keeps the friends and their requests loaded while the view lives. */
 export function useFriendsLoad() {
-  const friends = useResource('friends', [], loadFriendsWithPresence, () => [])
-  const requests = useResource('friend-requests', [], api.listFriendRequests, () => null)
+  const friends = useResource('friends', [])
+  const requests = useResource('friend-requests', [])
   return {
     // A failure stays in the cache until the next try has ended.
     loading: computed(() => friends.loading.value || (!!friends.errorText.value && friends.isLoading.value)),
@@ -42,7 +36,7 @@ export function useFriendsLoad() {
 
 /** The friends as they are listed, and what the user does with one of them. */
 export function useFriends(selection: Selection) {
-  const { notice, showFailure } = selection
+  const { notice } = selection
 
   const filteredFriends = computed(() =>
     friendList.value.filter(({ user_id }) =>
@@ -53,6 +47,7 @@ export function useFriends(selection: Selection) {
   async function startChat({ user_id: userId }: Friend) {
     selection.overtakeLoad()
     const latest = selection.beginMove()
+    const failed = notice.attempt('打开私聊失败，请重试')
     try {
       const answer = api.normalizeConversation(await api.openDirectConversation(userId))
       if (!latest()) return
@@ -62,7 +57,7 @@ export function useFriends(selection: Selection) {
       selection.showChat(row.id)
       selection.expanded.value = true
     } catch (failure) {
-      if (latest()) showFailure(failure, '打开私聊失败，请重试')
+      if (latest()) failed(failure)
     }
   }
 
@@ -71,12 +66,13 @@ export function useFriends(selection: Selection) {
     const room = selection.activeRoom.value
     if (!room || !userId || invitingFriend.value) return
     invitingFriend.value = userId
+    const tell = notice.attempt('邀请没发出去，请重试')
     try {
       const { failed } = await inTime(api.inviteToRoom({ roomId: room.id, userIds: [userId] }))
-      if (failed?.[0]) notice.show(`${displayName(userId)}：${failed[0].reason}`)
+      if (failed[0]) tell(new Error(`${displayName(userId)}：${failed[0].reason}`))
       else notice.show(`已把「${room.title}」发给 ${displayName(userId)}`, { tone: 'success' })
     } catch (failure) {
-      showFailure(failure, '邀请没发出去，请重试')
+      tell(failure)
     } finally {
       invitingFriend.value = 0
     }
@@ -85,10 +81,10 @@ export function useFriends(selection: Selection) {
   const renaming = shallowRef<Friend | null>(null)
   const remarkDraft = ref('')
   const groupDraft = ref('')
+  const renameError = ref('')
 
   function startRename(friend: Friend) {
-    // The dialog shows the notice in itself; an older one would read as its own failure.
-    notice.dismiss()
+    renameError.value = ''
     renaming.value = friend
     remarkDraft.value = friend.remark
     groupDraft.value = friend.group_name ?? ''
@@ -97,7 +93,7 @@ export function useFriends(selection: Selection) {
   async function saveRemark() {
     const friend = renaming.value
     if (!friend) return
-    notice.dismiss()
+    renameError.value = ''
     try {
       await updateFriend(friend.user_id, {
         remark: remarkDraft.value.trim(),
@@ -106,7 +102,7 @@ export function useFriends(selection: Selection) {
       // The dialog may be open for somebody else by now.
       if (renaming.value === friend) renaming.value = null
     } catch (failure) {
-      showFailure(failure, '好友信息保存失败')
+      if (renaming.value === friend) renameError.value = failureText(failure, '好友信息保存失败')
     }
   }
 
@@ -126,9 +122,10 @@ export function useFriends(selection: Selection) {
     renameDialog: shallowRef<unknown>(null),
     remarkDraft,
     groupDraft,
+    renameError,
     startRename,
     saveRemark,
     removing: shallowRef<Friend | null>(null),
-    removeFriend: (userId: number) => inTime(removeFriend(userId)),
+    removeFriend: api.deleteFriend,
   }
 }

@@ -24,7 +24,7 @@ export function useOpening(
   function openFound(row: Conversation) {
     const open = chat.beginClubServiceOpen()
     try {
-      if (!open.register(row)) return selection.notice.show(OPEN_FAILED)
+      if (!open.register(row)) return selection.notice.show(OPEN_FAILED, { about: OPEN_FAILED })
     } finally {
       open.finish()
     }
@@ -67,13 +67,14 @@ export function useOpening(
     const latest = selection.beginMove()
     const valid = () => own === starts && latest() && !!findClub()
     startingStewardConversation.value = true
+    const failed = selection.notice.attempt(OPEN_FAILED)
     try {
       const conversationId = await openStewardConversation(club, userId, valid)
       if (!conversationId || !valid()) return
       search.value = ''
       navigate({ view: 'messages', conversationId, conversationKind: 'club_service', focusComposer: true })
     } catch (failure) {
-      if (valid()) selection.showFailure(failure, OPEN_FAILED)
+      if (valid()) failed(failure)
     } finally {
       if (own === starts) startingStewardConversation.value = false
     }

@@ -1,6 +1,6 @@
 import { computed, ref } from 'vue'
-import { socialPreferencesQuery } from '../../../core/api'
-import { failureText, type NoticeSlot } from '../../../ui'
+import { socialPreferencesQuery } from '../../../core/social-preferences'
+import type { NoticeSlot } from '../../../ui'
 
 type OwnPresence = 'online' | 'invisible'
 
@@ -14,11 +14,12 @@ export function useOwnPresence(notice: NoticeSlot) {
   async function loadPresence() {
     if (loading) return
     loading = true
+    const failed = notice.attempt('在线状态加载失败', { label: '重试', run: loadPresence })
     try {
       await query.load()
       presenceLoaded.value = true
     } catch (failure) {
-      notice.show(failureText(failure, '在线状态加载失败'), { action: { label: '重试', run: loadPresence } })
+      failed(failure)
     } finally {
       loading = false
     }
@@ -27,10 +28,11 @@ export function useOwnPresence(notice: NoticeSlot) {
   async function changePresence(presence?: OwnPresence) {
     if (!presence || !presenceLoaded.value || presenceSaving.value) return
     presenceSaving.value = true
+    const failed = notice.attempt('在线状态保存失败，请重试')
     try {
       await query.save({ presence_visible: presence === 'online' })
     } catch (failure) {
-      notice.show(failureText(failure, '在线状态保存失败，请重试'))
+      failed(failure)
     } finally {
       presenceSaving.value = false
     }

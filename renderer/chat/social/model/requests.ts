@@ -1,15 +1,6 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../../core/api'
-import { inTime } from '../../../core/request'
-import {
-  acceptRequest,
-  cancelRequest,
-  incomingRequests,
-  outgoingRequests,
-  refreshFriendRequests,
-  refreshFriendsAndRequests,
-  rejectRequest,
-} from '../../../people'
+import { incomingRequests, outgoingRequests, refreshFriendRequests } from '../../../people'
 import { failureText } from '../../../ui'
 
 /** The dialog of friend requests. Its load and its actions run one at a time. */
@@ -25,7 +16,7 @@ export function useRequests() {
     running.value = true
     requestsError.value = ''
     try {
-      await inTime(work())
+      await work()
     } catch (failure) {
       requestsError.value = failureText(failure, otherwise)
     } finally {
@@ -55,7 +46,11 @@ export function useRequests() {
   }
 
   function settleRequest(id: number, action: 'accept' | 'reject' | 'cancel') {
-    const settle = { accept: acceptRequest, reject: rejectRequest, cancel: cancelRequest }[action]
+    const settle = {
+      accept: api.acceptFriendRequest,
+      reject: api.rejectFriendRequest,
+      cancel: api.cancelFriendRequest,
+    }[action]
     return alone(batchBusy, '申请处理失败，请重试', () => settle(id))
   }
 
@@ -66,8 +61,6 @@ export function useRequests() {
       const outcomes = await Promise.allSettled([...selectedRequests].map((id) => settle(id)))
       const failed = outcomes.filter(({ status }) => status === 'rejected').length
       selectedRequests.clear()
-      // Forced: the dialog loaded these lists a moment ago, so the cache takes them for fresh.
-      await refreshFriendsAndRequests(true)
       if (failed) requestsError.value = `${outcomes.length - failed} 条已处理，${failed} 条失败，请重试`
     })
   }

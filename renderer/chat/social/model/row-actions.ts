@@ -30,7 +30,7 @@ function menuOf(row: Conversation): PopupMenuItem[] {
 
 /** What the user does to conversations without opening them. Nothing changes here before the server has agreed. */
 export function useRowActions(selection: Selection, list: ConversationList) {
-  const { chat, notice, showFailure } = selection
+  const { chat, notice } = selection
   const resolving = ref(0)
   const confirmResolveAllOpen = ref(false)
   const leaving = shallowRef<Conversation | null>(null)
@@ -44,10 +44,11 @@ export function useRowActions(selection: Selection, list: ConversationList) {
   }
 
   async function changeSettings(id: number, ask: () => Promise<Settings>) {
+    const failed = notice.attempt('设置失败，请重试')
     try {
       apply(id, await ask())
     } catch (failure) {
-      showFailure(failure, '设置失败，请重试')
+      failed(failure)
     }
   }
 
@@ -83,11 +84,12 @@ export function useRowActions(selection: Selection, list: ConversationList) {
   async function resolveServiceConversation(row: Conversation) {
     if (!isServed(row) || resolving.value) return
     resolving.value = row.id
+    const failed = notice.attempt('标记已处理失败，请重试')
     try {
       await resolve(row)
       notice.show('已标记为已处理', { tone: 'success' })
     } catch (failure) {
-      showFailure(failure, '标记已处理失败，请重试')
+      failed(failure)
     } finally {
       resolving.value = 0
     }
@@ -103,8 +105,9 @@ export function useRowActions(selection: Selection, list: ConversationList) {
     const outcomes = await Promise.allSettled(rows.map(resolve))
     const failed = outcomes.filter(({ status }) => status === 'rejected').length
     list.keptInFilter.clear()
-    if (failed) notice.show(`已处理 ${rows.length - failed} 条，${failed} 条失败`)
-    else notice.show(`已将 ${rows.length} 条待回复标记为已处理`, { tone: 'success' })
+    const about = 'resolve-all'
+    if (failed) notice.show(`已处理 ${rows.length - failed} 条，${failed} 条失败`, { about })
+    else notice.show(`已将 ${rows.length} 条待回复标记为已处理`, { tone: 'success', about })
     resolving.value = 0
   }
 

@@ -106,7 +106,7 @@ describe('following the room', () => {
     await enter(9)
     expect([model.roomConversationPending, noticed()]).toEqual([true, '稍后再试'])
     Object.assign(server, rooms)
-    model.notice.runAction()
+    model.notice.runAction(model.notice.current.value!.id)
     await settle()
     expect([model.roomConversationPending, model.current?.id]).toEqual([false, 90])
   })

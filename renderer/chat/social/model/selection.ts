@@ -4,7 +4,7 @@ import type { SocialNavigation } from '../../../../bridge'
 import { accountEpoch } from '../../../core/data'
 import { useWorkspace } from '../../../core/workspace'
 import { useActiveRoom } from '../../../seat'
-import { failureText, useTransientNotice } from '../../../ui'
+import { useTransientNotice } from '../../../ui'
 import { useChat, useRoomSocial } from '../../store'
 import { channelOf, type SocialChannel } from './channels'
 
@@ -142,7 +142,6 @@ export function useSelection(expanded: Ref<boolean>) {
     roomSocial,
     activeRoom,
     notice,
-    showFailure: (failure: unknown, otherwise: string) => notice.show(failureText(failure, otherwise)),
     expanded,
     section,
     channel,

@@ -16,11 +16,10 @@ export function useStage(selection: Selection) {
   watch(watchedId, (id) => setChatNoticeView(id || null), { immediate: true, flush: 'sync' })
   onScopeDispose(() => setChatNoticeView(null))
 
-  watch(
-    () => (roomSelected.value ? roomSocial.error : ''),
-    (error) => notice.show(error, { action: { label: '重试', run: () => void roomSocial.refresh() } }),
-    { immediate: true },
-  )
+  notice.follow(() => (roomSelected.value ? roomSocial.error : ''), {
+    label: '重试',
+    run: () => void roomSocial.refresh(),
+  })
 
   const composerHidden = computed(() => {
     if (current.value?.kind !== 'club') return false
