@@ -1,3 +1,4 @@
+import { ApiError } from '@vostrala/api/error'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { accountKey, installDataLayer, queryCache, useAccount } from '../data'
@@ -142,6 +143,41 @@ test('a change refetches what it made stale; a failed one nothing', async () => 
   expect(query).toHaveBeenCalledTimes(1)
   await expect(change(true)).resolves.toBe('done')
   expect(query).toHaveBeenCalledTimes(2)
+})
+
+describe('a change whose answer got lost', () => {
+  const lost = () => new ApiError(504)
+
+  /** A change that the server has done `after` so many milliseconds, and a list that shows whether it has. */
+  async function change(after: number, error: () => Error = lost) {
+    vi.useFakeTimers()
+    const doneAt = Date.now() + after
+    const isDone = () => Date.now() >= doneAt
+    const cache = queryCache()
+    const key = accountKey('clubs', ['list'])
+    await cache.fetch(cache.ensure({ key, query: async () => isDone(), enabled: true }))
+    const send = vi.fn(() => Promise.reject(error()))
+    const effect = vi.fn(async () => (isDone() ? { answer: 'done' } : null))
+    const outcome = defineMutation({ send, invalidates: ['clubs'], effect })().catch((e: Error) => e)
+    await vi.advanceTimersByTimeAsync(10_000)
+    return { outcome: await outcome, sent: send.mock.calls.length, shown: cache.getQueryData(key) }
+  }
+
+  test.each([
+    ['done at once', 0, 'done', true],
+    ['done a little later', 2000, 'done', true],
+    ['done when nobody believes in it any more', 5000, lost(), true],
+    ['never done', Infinity, lost(), false],
+  ])('is looked for before anybody sends it again: %s', async (_case, after, outcome, shown) => {
+    expect(await change(after)).toEqual({ outcome, sent: 1, shown })
+  })
+
+  test.each([
+    ['a refusal', new ApiError(409)],
+    ['a server that says when to come back', new ApiError(503, {}, '20')],
+  ])('is not what %s means', async (_case, error) => {
+    expect((await change(0, () => error)).outcome).toBe(error)
+  })
 })
 
 test('a login that arrives after the user has left the QR code is not applied', async () => {

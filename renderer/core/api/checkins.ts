@@ -4,6 +4,7 @@ import { readMessage } from './chat-replies'
 import { playerApi } from './families'
 import { withLists } from './lists'
 import { defineMutation, happened } from './mutation'
+import { CAMPAIGNS_PER_PAGE } from './page-sizes'
 
 // The check-in itself is a chat message, so it has no operation here.
 
@@ -19,7 +20,6 @@ export const claimCheckinRewards = defineMutation({
   effect: async (clubId) => happened((await getCheckinStatus(clubId)).pending_voucher_rewards === 0),
 })
 
-export const CAMPAIGNS_PER_PAGE = 10
 export const listCampaignPage = async (clubId: number, page: number): Promise<Page<CheckinCampaignEntry>> =>
   withLists(await playerApi.playerPlayerCampaigns(clubId, { page, page_size: CAMPAIGNS_PER_PAGE }), 'items')
 

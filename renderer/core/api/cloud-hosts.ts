@@ -7,6 +7,8 @@ import type {
 } from '@vostrala/api/records/cloud-hosts'
 import { roomApi } from './families'
 import { withLists } from './lists'
+import { defineMutation, happened } from './mutation'
+import { changeRoom } from './room-settings'
 
 export interface ModpackFilters {
   source?: string
@@ -22,7 +24,15 @@ export const getCloudHostCatalog = async (roomId: number): Promise<CloudHostCata
   withLists(await roomApi.playerRoomCloudHostCatalog({ room_id: String(roomId) }), 'groups')
 export const listCloudHosts = async (roomId?: number): Promise<CloudHostList> =>
   withLists(await roomApi.playerRoomListCloudHosts({ room_id: roomId?.toString() }), 'items')
-export const createCloudHost = (body: CloudHostCreateRequest) => roomApi.playerRoomCreateCloudHost(body)
+/** `known`: the ids of the hosts that there were before. Nobody shall rent a second one because an answer got lost. */
+export const createCloudHost = defineMutation({
+  send: (body: CloudHostCreateRequest, _known: readonly number[]) => roomApi.playerRoomCreateCloudHost(body),
+  invalidates: ['cloud-hosts'],
+  effect: async ({ room_id }, known) => {
+    const answer = (await listCloudHosts(room_id)).items.find(({ id }) => !known.includes(id))
+    return answer ? { answer } : null
+  },
+})
 
 export async function listCloudHostModpacks(filters: ModpackFilters): Promise<ModpackPage> {
   const { versions, page = 1, perPage = 9, ...others } = filters
@@ -42,9 +52,21 @@ export const getCloudHostModpack = async (
 ): Promise<ModpackDetail> =>
   withLists(await roomApi.playerRoomGetCloudHostMCPack({ source, pack_id: packId, loader }), 'versions')
 
-export const retryCloudHost = (id: number) => roomApi.playerRoomRetryCloudHost(id)
-export const deleteCloudHost = (id: number) => roomApi.playerRoomDeleteCloudHost(id)
+export const retryCloudHost = defineMutation({
+  send: (id: number) => roomApi.playerRoomRetryCloudHost(id),
+  invalidates: ['cloud-hosts'],
+})
+export const deleteCloudHost = defineMutation({
+  send: (id: number) => roomApi.playerRoomDeleteCloudHost(id),
+  invalidates: ['cloud-hosts'],
+  effect: async (id) => happened(!(await listCloudHosts()).items.some((host) => host.id === id)),
+})
 export const openCloudHost = (id: number) => roomApi.playerRoomOpenCloudHost(id)
-export const setRoomCloudHost = (roomId: number, cloudHostId: number | null) =>
-  roomApi.playerRoomSetRoomCloudHost(roomId, { cloud_host_id: cloudHostId })
+export const setRoomCloudHost = changeRoom(
+  async (roomId, hostId: number | null): Promise<void> => {
+    await roomApi.playerRoomSetRoomCloudHost(roomId, { cloud_host_id: hostId })
+  },
+  ({ cloud_host }, hostId) => happened((cloud_host?.id ?? null) === hostId),
+  ['cloud-hosts'],
+)
 export const getRoomCloudGameStatus = (roomId: number) => roomApi.playerRoomRoomCloudGameStatus(roomId)

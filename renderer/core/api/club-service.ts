@@ -1,18 +1,19 @@
 import type { Conversation, ServiceInboxItem } from '@vostrala/api/records/chat'
 import { harvestDirectories } from '../directories'
-import { normalizeConversation } from './conversations'
+import { findConversation, normalizeConversation } from './conversations'
 import { conversationApi } from './families'
 import { withLists } from './lists'
+import { defineMutation, happened, repeatable } from './mutation'
 
 function inboxConversation(item: ServiceInboxItem): Conversation {
   const { created_at: _at, member_nickname: _name, member_avatar_url: _avatar, ...conversation } = item
   return normalizeConversation({ ...conversation, kind: 'club_service' })
 }
 
-async function open(clubId: number, body: { member_user_id: number } | { checkin: true }) {
+const open = repeatable(async (clubId: number, body: { member_user_id: number } | { checkin: true }) => {
   const { id, conversation_summary: summary } = await conversationApi.openClubService(clubId, body)
   return { id, summary }
-}
+})
 
 /** Without a member the user's own conversation with the club's staff. */
 export const openClubServiceConversation = (clubId: number, memberId = 0) =>
@@ -48,6 +49,18 @@ export async function getClubServiceInboxItem(clubId: number, conversationId: nu
   return inboxConversation(item)
 }
 
-export const setClubServiceAIReply = (id: number, paused: boolean) =>
-  conversationApi.setClubServiceAIReply(id, { paused })
-export const resolveClubServiceConversation = (id: number) => conversationApi.resolveClubService(id)
+export const setClubServiceAIReply = defineMutation({
+  send: (id: number, paused: boolean) => conversationApi.setClubServiceAIReply(id, { paused }),
+  invalidates: [],
+  effect: async (id, paused) => {
+    const { ai_paused_until = null } = (await findConversation(id)) ?? {}
+    return Date.parse(ai_paused_until ?? '') > Date.now() === paused ? { answer: { ai_paused_until } } : null
+  },
+})
+export const resolveClubServiceConversation = defineMutation({
+  send: async (id: number): Promise<void> => {
+    await conversationApi.resolveClubService(id)
+  },
+  invalidates: [],
+  effect: async (id) => happened((await findConversation(id))?.service_pending === false),
+})

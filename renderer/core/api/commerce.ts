@@ -13,6 +13,7 @@ import { refreshMe } from '../session'
 import { CHECKOUT_LIMIT_MS, checkoutApi, playerApi } from './families'
 import { withLists } from './lists'
 import { defineMutation } from './mutation'
+import { TICKETS_PER_PAGE } from './page-sizes'
 
 /** Whether `/me` came in time. Never fails: the purchase stands, and a late answer is still applied. */
 export const refreshMeAfterPurchase = (): Promise<boolean> =>
@@ -43,7 +44,6 @@ export const listMyGiftCodes = async (page = 1, pageSize = 20): Promise<Page<Gif
 export const getGiftCode = async (id: number): Promise<GiftCodeBatchDetail> =>
   withLists(await playerApi.playerGetMyGiftCodes(id), 'codes')
 
-export const TICKETS_PER_PAGE = 10
 export const playerTicketBatches = async (page: number): Promise<TicketBatchPage> =>
   withLists(await playerApi.playerTicketBatches({ page, page_size: TICKETS_PER_PAGE }), 'items')
 export const playerListTicketLedger = async (page: number): Promise<Page<TicketLedgerEntry>> =>

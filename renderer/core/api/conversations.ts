@@ -13,6 +13,7 @@ import { fetchMe } from '../session'
 import { readConversationList, readHistory, readSentMessage } from './chat-replies'
 import { conversationApi } from './families'
 import { withLists } from './lists'
+import { defineMutation, happened, repeatable } from './mutation'
 import { getRoom } from './rooms'
 
 /** A conversation that an operation answers by itself lacks what the rows of the list carry. */
@@ -71,11 +72,16 @@ export async function reportMessage(id: number, report: { reason: string; note?:
   await conversationApi.reportMessage(id, { reason: report.reason, note: report.note ?? '' })
 }
 
-export const openDirectConversation = (userId: number) => conversationApi.openDirect({ user_id: userId })
-export const openRoomConversation = async (roomId: number) =>
-  normalizeConversation(await conversationApi.openRoomConversation(roomId))
-export const openClubConversation = async (clubId: number) =>
-  normalizeConversation(await conversationApi.openClubConversation(clubId))
+// The server makes a conversation once, and gives the same one to whoever asks again.
+export const openDirectConversation = repeatable((userId: number) =>
+  conversationApi.openDirect({ user_id: userId }),
+)
+export const openRoomConversation = repeatable(async (roomId: number) =>
+  normalizeConversation(await conversationApi.openRoomConversation(roomId)),
+)
+export const openClubConversation = repeatable(async (clubId: number) =>
+  normalizeConversation(await conversationApi.openClubConversation(clubId)),
+)
 
 export async function listConversationParticipants(id: number) {
   return withLists(await conversationApi.clubServiceParticipants(id), 'items')
@@ -88,13 +94,28 @@ export async function listMentionMembers(
   return { can_mention_all: false, ...withLists(reply, 'items') }
 }
 
-export async function updateConversation(
-  id: number,
-  changes: Partial<Pick<Conversation, 'muted' | 'pinned'>>,
-): Promise<void> {
-  await conversationApi.updateConversation(id, changes)
-}
-export const leaveConversation = (id: number) => conversationApi.leaveConversation(id)
+/** The conversation as the user's list has it now; nothing when it isn't there. */
+export const findConversation = async (id: number): Promise<Conversation | undefined> =>
+  (await listConversations(undefined, id)).items.find((row) => row.id === id)
+
+// The rows of the list are the chat store's; pushes keep them current.
+export const updateConversation = defineMutation({
+  send: async (id: number, changes: Partial<Pick<Conversation, 'muted' | 'pinned'>>): Promise<void> => {
+    await conversationApi.updateConversation(id, changes)
+  },
+  invalidates: [],
+  effect: async (id, { muted, pinned }) => {
+    const row = await findConversation(id)
+    return happened(!!row && row.muted === (muted ?? row.muted) && row.pinned === (pinned ?? row.pinned))
+  },
+})
+export const leaveConversation = defineMutation({
+  send: async (id: number): Promise<void> => {
+    await conversationApi.leaveConversation(id)
+  },
+  invalidates: [],
+  effect: async (id) => happened(!(await findConversation(id))),
+})
 
 /** Whether the user is an agent of the club that the conversation belongs to, as the server knows it now. */
 export async function isAgentOfConversationClub(

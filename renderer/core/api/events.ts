@@ -31,7 +31,13 @@ export const getRegistrationDefaults = async () => (await communityApi.myRegistr
 const placeIn = async (eventId: number) =>
   (await listMyRegistrations()).find(({ event_id }) => event_id === eventId)
 
-const signUpResources = ['events', 'event-detail', 'event-bracket', 'my-registrations', 'event-teams'] as const
+const signUpResources = [
+  'events',
+  'event-detail',
+  'event-bracket',
+  'my-registrations',
+  'event-teams',
+] as const
 export const registerEvent = defineMutation({
   send: async ({ id, ...form }: { id: number } & Partial<EventRegistrationRequest>): Promise<void> => {
     await communityApi.registerEvent(id, {

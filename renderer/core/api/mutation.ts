@@ -1,7 +1,7 @@
 import type { UseQueryEntry } from '@pinia/colada'
 import { accountEpoch, accountKey, queryCache, type ChangeDomain, type ResourceName } from '../data'
 import { accountSwitched, inTime } from '../request'
-import { findEffect, isOutcomeUnknown, STILL_AT_WORK_MS } from './outcome'
+import { findEffect, isOutcomeUnknown, showTruth } from './outcome'
 
 /** How long a change waits for the lists that show it, so that its button isn't free before they do. */
 const SHOWN_MS = 3000
@@ -67,9 +67,7 @@ export function defineMutation<Args extends unknown[], Result>(
     const found = effect && (await findEffect(() => effect(...args)))
     if (epoch !== accountEpoch.value) throw accountSwitched()
     if (found) return found.answer
-    await show(undefined, args)
-    // The server may do it yet.
-    setTimeout(() => epoch === accountEpoch.value && void show(undefined, args), STILL_AT_WORK_MS)
+    await showTruth(() => show(undefined, args))
     throw error
   }
 
@@ -83,3 +81,11 @@ export function defineMutation<Args extends unknown[], Result>(
     return result
   }
 }
+
+/** A request that may be sent twice without harm: after a lost answer it is simply sent again. */
+export const repeatable = <Args extends unknown[], Result>(send: (...args: Args) => Promise<Result>) =>
+  defineMutation({
+    send,
+    invalidates: [],
+    effect: async (...args: Args) => ({ answer: await send(...args) }),
+  })

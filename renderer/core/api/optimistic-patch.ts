@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { accountEpoch, onAccountReset } from '../data'
-import { isOutcomeUnknown } from './outcome'
+import { isOutcomeUnknown, showTruth } from './outcome'
 
 interface FieldEdit {
   /** Of the latest edit; an older one that settles later leaves the field alone. */
@@ -78,7 +78,7 @@ export function optimisticPatch<T extends object>(options: {
           if (edit.version === mine) settled[name] = edit.confirmed
         }
         record.change(settled as Partial<T>)
-        if (isOutcomeUnknown(error.value)) void record.reload().catch(() => {})
+        if (isOutcomeUnknown(error.value)) void showTruth(record.reload)
       }
     }
   }

@@ -1,9 +1,10 @@
 import { ApiError } from '@vostrala/api/error'
+import { accountSignal } from '../data'
 import { ConnectionError, inTime, NoAnswerError } from '../request'
 import { SocketError } from '../socket'
 
 /** How long a server may still be at work on a request whose answer got lost. */
-export const STILL_AT_WORK_MS = 3000
+const STILL_AT_WORK_MS = 3000
 /** The user has waited for the change already. */
 const LOOK_MS = 10_000
 
@@ -27,4 +28,15 @@ export async function findEffect<T>(look: () => Promise<T | null | undefined>): 
   if (found) return found
   await new Promise((resolve) => setTimeout(resolve, STILL_AT_WORK_MS))
   return (await once()) ?? null
+}
+
+/**
+ * Brings the page to what the server has after an outcome stayed unknown: at once, and a little later again, since the
+ * server may do it yet. Settles with the first look.
+ */
+export async function showTruth(look: () => Promise<unknown>): Promise<void> {
+  const account = accountSignal()
+  const once = () => look().catch(() => {})
+  await once()
+  setTimeout(() => account.aborted || void once(), STILL_AT_WORK_MS)
 }

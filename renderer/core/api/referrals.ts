@@ -1,9 +1,15 @@
 import type { Page } from '@vostrala/api/records/page'
-import type { LoginRewards, LoginRewardsAck, ReferralRecord, TicketGrant } from '@vostrala/api/records/rewards'
+import type {
+  LoginRewards,
+  LoginRewardsAck,
+  ReferralRecord,
+  TicketGrant,
+} from '@vostrala/api/records/rewards'
 import { refreshMeAfterPurchase } from './commerce'
 import { playerApi } from './families'
 import { withLists } from './lists'
 import { defineMutation, happened } from './mutation'
+import { REFERRALS_PER_PAGE } from './page-sizes'
 
 /** `clockOffset`: milliseconds that the server is ahead of this machine, whose wrong clock must not move a deadline. */
 export async function getReferralStatus() {
@@ -32,7 +38,6 @@ export const playerReferralBind = defineMutation({
   after: () => refreshMeAfterPurchase(),
 })
 
-export const REFERRALS_PER_PAGE = 10
 export async function playerMyReferrals(clubId: number, page: number): Promise<Page<ReferralRecord>> {
   const query = { club_id: clubId, page, page_size: REFERRALS_PER_PAGE }
   const reply = await playerApi.playerMyReferrals(query)

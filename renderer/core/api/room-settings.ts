@@ -10,7 +10,7 @@ import { getRoom } from './rooms'
  * What the host changes about a room. After a lost answer the room itself shows whether it has happened, and `shown`
  * says what that answer would have been.
  */
-function changeRoom<Args extends unknown[], Result>(
+export function changeRoom<Args extends unknown[], Result>(
   send: (id: number, ...args: Args) => Promise<Result>,
   shown: (room: RoomDetail, ...args: Args) => { answer: Result } | null,
   invalidates: readonly ChangeDomain[] = [],

@@ -4,6 +4,7 @@ import type {
   PointsRange,
   RecentRoomsPage,
   RoomCreateRequest,
+  RoomDetail,
   RoomInviteResult,
   RoomListPage,
   RoomSummary,
@@ -13,6 +14,7 @@ import { fetchMe } from '../session'
 import { communityApi, contentApi, conversationApi, roomApi } from './families'
 import { withLists } from './lists'
 import { defineMutation, happened } from './mutation'
+import { RECENT_ROOMS_PER_PAGE } from './page-sizes'
 import { normalizeRoomDetail } from './room-detail'
 
 export interface RoomForm extends Partial<PointsRange> {
@@ -88,7 +90,6 @@ export async function listRooms(filters: RoomFilters = {}): Promise<RoomListPage
 }
 export const listClubRooms = async (clubId: number) => (await listRooms({ club_id: clubId })).items
 
-export const RECENT_ROOMS_PER_PAGE = 5
 export async function playerRoomListRecentRooms(
   page: number,
   signal?: AbortSignal,
@@ -108,21 +109,23 @@ export const getRoomInvitePreview = async (id: number, signal?: AbortSignal) =>
 export const resolveRoomCode = async (code: string, signal?: AbortSignal) =>
   (await roomApi.playerRoomResolveRoomCode(code, { signal })).id
 
-export const joinRoom = defineMutation({
-  send: async (id: number, password?: string, staffConfirmed?: boolean) =>
-    normalizeRoomDetail(
-      await roomApi.playerRoomJoinRoom(id, {
-        password: password || undefined,
-        club_staff_confirmed: staffConfirmed,
-      }),
-    ),
-  invalidates: [],
-  effect: async (id) => {
-    const room = await getRoom(id)
-    // Only members are sent the notice.
-    return room.notice == null ? null : { answer: room }
+export const joinRoom = defineMutation<[id: number, password?: string, staffConfirmed?: boolean], RoomDetail>(
+  {
+    send: async (id, password, staffConfirmed) =>
+      normalizeRoomDetail(
+        await roomApi.playerRoomJoinRoom(id, {
+          password: password || undefined,
+          club_staff_confirmed: staffConfirmed,
+        }),
+      ),
+    invalidates: [],
+    effect: async (id) => {
+      const room = await getRoom(id)
+      // Only members are sent the notice.
+      return room.notice == null ? null : { answer: room }
+    },
   },
-})
+)
 
 interface RoomInvitation {
   roomId: number
@@ -160,7 +163,7 @@ export const dismissRoom = defineMutation({
   send: async (id: number): Promise<void> => {
     await roomApi.playerRoomDismissRoom(id)
   },
-  invalidates: [],
+  invalidates: ['rooms'],
   effect: async (id) => happened(await isClosed(id)),
 })
 

@@ -1,35 +1,28 @@
-import type { RoomDetail } from '@vostrala/api/records/rooms'
 import type { VoicePolicy, VoiceToken } from '@vostrala/api/records/voice'
 import { conversationApi } from './families'
 import { withLists } from './lists'
 import { defineMutation, happened } from './mutation'
 import { normalizeRoomDetail } from './room-detail'
-import { getRoom } from './rooms'
+import { changeRoom } from './room-settings'
 
 export const getVoiceToken = async (roomId: number): Promise<VoiceToken> =>
   withLists(await conversationApi.voiceToken(roomId), 'ice_servers', 'participants')
 
-export const muteRoomMember = defineMutation({
-  send: async (roomId: number, userId: number, muted: boolean): Promise<void> => {
-    await conversationApi.muteRoomMember(roomId, { user_id: userId, muted })
+export const muteRoomMember = changeRoom(
+  async (id, userId: number, muted: boolean): Promise<void> => {
+    await conversationApi.muteRoomMember(id, { user_id: userId, muted })
   },
-  invalidates: [],
-  effect: async (roomId, userId, muted) => {
-    const { members } = await getRoom(roomId)
-    return happened(members.some((member) => member.user_id === userId && member.voice_muted === muted))
-  },
-})
-
-export const setRoomVoicePolicy = defineMutation({
-  send: (roomId: number, { mute_all, allow_unmute }: VoicePolicy) =>
-    conversationApi.setRoomVoicePolicy(roomId, { mute_all, allow_unmute }),
-  invalidates: [],
-  effect: async (roomId, policy) => {
-    const { voice_mute_all, voice_allow_unmute } = await getRoom(roomId)
-    const holds = voice_mute_all === policy.mute_all && voice_allow_unmute === policy.allow_unmute
-    return holds ? { answer: policy } : null
-  },
-})
+  ({ members }, userId, muted) =>
+    happened(members.some((member) => member.user_id === userId && member.voice_muted === muted)),
+)
+export const setRoomVoicePolicy = changeRoom(
+  (id, { mute_all, allow_unmute }: VoicePolicy) =>
+    conversationApi.setRoomVoicePolicy(id, { mute_all, allow_unmute }),
+  (room, policy) =>
+    room.voice_mute_all === policy.mute_all && room.voice_allow_unmute === policy.allow_unmute
+      ? { answer: policy }
+      : null,
+)
 
 /** The teams' store reads these snapshots and those of the pushes in one place. */
 export const listRoomTeams = (roomId: number) => conversationApi.roomTeams(roomId)
@@ -57,15 +50,11 @@ export const setRoomMemberTeam = defineMutation({
 
 export const listRoomMatches = async (roomId: number) =>
   (await conversationApi.listRoomMatches(roomId)).items ?? []
-export const setRoomMatch = defineMutation({
-  send: async (roomId: number, matchId: number | null): Promise<RoomDetail> =>
-    normalizeRoomDetail(await conversationApi.setRoomMatch(roomId, { match_id: matchId })),
-  invalidates: [],
-  effect: async (roomId, matchId) => {
-    const answer = await getRoom(roomId)
-    return (answer.current_match?.id ?? null) === matchId ? { answer } : null
-  },
-})
+export const setRoomMatch = changeRoom(
+  async (id, matchId: number | null) =>
+    normalizeRoomDetail(await conversationApi.setRoomMatch(id, { match_id: matchId })),
+  (room, matchId) => ((room.current_match?.id ?? null) === matchId ? { answer: room } : null),
+)
 
 export const getRoomMediaAvailability = (roomId: number) => conversationApi.roomMediaAvailability(roomId)
 

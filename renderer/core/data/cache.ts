@@ -6,7 +6,6 @@ import type { App } from 'vue'
 import { onTokenChange } from '../request'
 import { raiseAccountEpoch, runAccountResets } from './account-epoch'
 import { entryRules } from './entry-rules'
-import { useFeedback } from './feedback-store'
 import { retryDelay, shouldRetry } from './retry-rules'
 import { storeContainer } from './store-container'
 
@@ -43,7 +42,6 @@ export const queryCache = (): QueryCache => useQueryCache(storeContainer)
 export function resetAccountData(): void {
   raiseAccountEpoch()
   if (installed) {
-    useFeedback().clear()
     const queries = queryCache()
     queries.cancelQueries()
     for (const entry of queries.getEntries()) if (entry.key[0] !== 'features') queries.remove(entry)

@@ -13,6 +13,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
     if (name === 'setEntryState') {
       const [entry, state] = args
       if (state.status === 'error') held.set(entry, state.data)
+      else useFeedback().settled(entry)
     }
     if (name === 'fetch') {
       const [entry] = args
@@ -31,7 +32,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
         const { data } = entry.state.value
         if (entry.key[1] !== accountEpoch.value || data === undefined || isAbort(error)) return
         if (isGone(error)) entry.state.value = { status: 'error', data: undefined, error }
-        else useFeedback().refreshFailed(error)
+        else if (entry.active) useFeedback().refreshFailed(entry, error)
       })
     }
     if (name === 'track') {
@@ -46,6 +47,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
       // The last view took its first load with it; the next view must not wait for that aborted load.
       after(() => {
         if (entry.pending?.abortController.signal.aborted) queryCache.cancel(entry)
+        if (!entry.active) useFeedback().settled(entry)
       })
     }
   })

@@ -22,6 +22,7 @@ export type ResourceName =
   | 'room-stats'
   | 'room-detail'
   | 'room-events'
+  | 'cloud-hosts'
   | 'cloud-game-status'
   | 'game-tags'
   | 'invite-room'

@@ -197,7 +197,35 @@ test.each([
   await vi.advanceTimersByTimeAsync(10_000)
   expect(view.current.data.value).toBe(shown)
   expect(useFeedback().message).toBe(message)
-  await vi.advanceTimersByTimeAsync(6000)
+})
+
+test('a failed refresh is told until it is read, works, or nobody looks at the old data any more', async () => {
+  const query = vi.fn().mockResolvedValue('old')
+  const view = show(query)
+  const failAgain = async () => {
+    query.mockRejectedValue(new ApiError(500))
+    void refreshResources(['clubs'])
+    await vi.advanceTimersByTimeAsync(60_000)
+    return Boolean(useFeedback().message)
+  }
+  await settle()
+  expect(await failAgain()).toBe(true)
+  useFeedback().clear()
+  // Read once, the same outage is no news.
+  expect(await failAgain()).toBe(false)
+
+  query.mockResolvedValue('new')
+  void refreshResources(['clubs'])
+  await settle()
+  expect(await failAgain()).toBe(true)
+  query.mockResolvedValue('new')
+  void refreshResources(['clubs'])
+  await settle()
+  expect(useFeedback().message).toBe('')
+
+  expect(await failAgain()).toBe(true)
+  view.shown.value = 0
+  await settle()
   expect(useFeedback().message).toBe('')
 })
 

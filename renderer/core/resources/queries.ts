@@ -54,6 +54,11 @@ export const queries = {
   'room-stats': resource(() => api.getRoomStats()),
   'room-detail': resource(([id]: [number], signal) => api.getRoom(id, signal)),
   'room-events': resource(([clubId]: [number]) => api.listClubRoomEvents(clubId), none),
+  // The user's own, as the server judges them for the room.
+  'cloud-hosts': resource(
+    ([roomId]: [number]) => api.listCloudHosts(roomId),
+    () => ({ items: [], active_count: 0, limit: 2 }),
+  ),
   // The server answers by room alone; the host and its state keep the answers about two hosts apart.
   'cloud-game-status': resource(
     ([roomId]: [roomId: number, hostId: number | null, hostStatus: string | null]) =>

@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest'
+import { api } from '.'
+import { pass, useServedPage } from './served-page.fixture'
+
+const served = useServedPage([])
+
+const form = { title: '今晚开岛', game: 'mc', max_players: 4, mode: 'p2p' } as const
+const link = { id: 1, title: '解说', url: 'https://live.test/1' }
+const [open, points] = [
+  { min_points: null, max_points: null },
+  { min_points: 5, max_points: null },
+]
+const members = [{ user_id: 7 }, { user_id: 8 }]
+
+test.each<[string, () => Promise<unknown>, string, object, object]>([
+  ['join', () => api.joinRoom(3), 'POST /rooms/3/join', {}, { notice: '' }],
+  ['dismissal', () => api.dismissRoom(3), 'POST /rooms/3/dismiss', { status: 'open' }, { status: 'closed' }],
+  ['lock', () => api.lockRoom(3, true), 'POST /rooms/3/lock', { locked: false }, { locked: true }],
+  [
+    'relay for all',
+    () => api.updateRoomForceRelay(3, true),
+    'POST /rooms/3/relay',
+    { force_relay: false },
+    { force_relay: true },
+  ],
+  ['notice', () => api.setRoomNotice(3, '新 '), 'POST /rooms/3/notice', { notice: '旧' }, { notice: '新' }],
+  ['points range', () => api.setRoomPoints(3, points), 'POST /rooms/3/points', open, points],
+  ['choice of tags', () => api.setRoomTags(3, ['a', 'b']), 'POST /rooms/3/tags', {}, { tags: ['b', 'a'] }],
+  [
+    'new stream',
+    () => api.createRoomStreamLink(3, link.title, link.url),
+    'POST /rooms/3/streams',
+    {},
+    { stream_links: [link] },
+  ],
+  [
+    'removed stream',
+    () => api.deleteRoomStreamLink(3, 1),
+    'DELETE /rooms/3/streams/1',
+    { stream_links: [link] },
+    {},
+  ],
+  [
+    'kick',
+    () => api.kickRoomMember(3, 8, false),
+    'POST /rooms/3/kick',
+    { members },
+    { members: [members[0]] },
+  ],
+  [
+    'new host',
+    () => api.transferRoomHost(3, 8),
+    'POST /rooms/3/transfer',
+    { host_user_id: 7 },
+    { host_user_id: 8 },
+  ],
+])('a %s whose answer got lost is told by the room', async (_case, change, route, before, after) => {
+  served.answers['GET /rooms/3'] = () => ({ id: 3, ...before })
+  served.answers[route] = () => new Response('', { status: 504 })
+  const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
+  await pass(3000)
+  await notDone
+
+  served.answers['GET /rooms/3'] = () => ({ id: 3, ...after })
+  await change()
+})
+
+test.each([
+  ['the one that was asked for', '今晚开岛', 7, true],
+  ['another one of theirs', '昨晚的', 7, false],
+  ["somebody else's of that name", '今晚开岛', 8, false],
+])('the user sits in a room after a lost answer: %s', async (_case, title, host_user_id, isNew) => {
+  const room = { id: 3, title, game: 'mc', host_user_id, notice: '' }
+  const lost = () => new Response('', { status: 504 })
+  Object.assign(served.answers, {
+    'POST /rooms': lost,
+    'POST /rooms/3/leave': lost,
+    'GET /rooms/3': () => room,
+    'GET /me': () => ({ user: { id: 7 }, active_room: { id: 3, title } }),
+  })
+  const outcomes = Promise.allSettled([api.createRoom(form), api.leaveRoom(3)])
+  await pass(3000)
+  const [created, left] = await outcomes
+  expect([created.status, left.status]).toEqual([isNew ? 'fulfilled' : 'rejected', 'rejected'])
+
+  served.tell()
+  expect(await api.leaveRoom(3)).toMatchObject({ settled: false, new_medals: [] })
+})
