@@ -2,7 +2,7 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { shallowRef, watch } from 'vue'
 import { getClubDetail } from '../../core/api/clubs'
 import { invalidateResources } from '../../core/api/mutation'
-import { isClubStaff, useAccount } from '../../core/data'
+import { isClubStaff, useAccount, useLatest } from '../../core/data'
 import { clubEntry } from '../../core/directories'
 import { cachedRef, fetchResource } from '../../core/resources'
 import { refreshMe } from '../../core/session'
@@ -70,11 +70,12 @@ function evaluate({ event_id, club_id }: RoomDetail) {
 /** Warns a user in a room before the membership that keeps them there runs out; returns what ends that. */
 export function watchMembershipAlarm(): () => void {
   const account = useAccount()
+  const latest = useLatest()
   loadFired()
 
   function watchRoom(roomId: number) {
     const cached = cachedRef('room-detail', [roomId])
-    let current = true
+    const visit = latest.begin()
     let polling = false
 
     async function poll() {
@@ -82,7 +83,7 @@ export function watchMembershipAlarm(): () => void {
       polling = true
       try {
         const room = cached.value ?? (await fetchResource('room-detail', [roomId]))
-        if (current) evaluate(room)
+        if (!visit.aborted) evaluate(room)
       } catch {
         // The next round asks again.
       } finally {
@@ -95,7 +96,7 @@ export function watchMembershipAlarm(): () => void {
     // A renewal takes its notice away at once.
     const stopMemberships = watch(() => account.myClubs, poll)
     return () => {
-      current = false
+      latest.end()
       clearInterval(timer)
       stopMemberships()
     }

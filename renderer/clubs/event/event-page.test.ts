@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { h, provide, reactive, ref } from 'vue'
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
 import { invalidateResources } from '../../core/api'
-import { held, pass, useServedPage } from '../../core/api/served-page.fixture'
+import { held, never, pass, useServedPage } from '../../core/api/served-page.fixture'
 import { control, fill, press, text } from '../../login/as-user.fixture'
 import { teachingScopeKey, type TeachingScope } from '../../teaching'
 import { teachingModelSchemas } from '../../teaching/schemas'
@@ -74,6 +74,37 @@ test('all teams are listed, and a new one’s dialog stays until the page knows 
   expect(text()).toContain('我在「队伍13」· 队长')
   expect(names().at(-1)).toBe('队伍13')
   expect(document.querySelector('.team.mine b')?.textContent).toBe('队伍13')
+})
+
+test('a server that does late what the user was told had failed takes the form and the failure away', async () => {
+  Object.assign(page.answers, {
+    'GET /events/cup': () => eventOf(),
+    'GET /events/cup/bracket': () => ({}),
+    'GET /events/5/my-results': () => ({}),
+    'GET /my/registrations': () => ({}),
+    'POST /events/5/register': never,
+    'POST /events/5/cancel-registration': never,
+  })
+  await open('/events/cup')
+  await press('立即报名')
+  await press('提交报名')
+  await pass(33_000)
+  expect(text()).toContain('服务端没有及时响应')
+  page.answers['GET /my/registrations'] = () => ({
+    items: [{ event_id: 5, status: 'confirmed', team_id: null }],
+  })
+  await pass(3000)
+  expect(document.querySelector('dialog')).toBeNull()
+
+  await press('取消报名')
+  await pass(33_000)
+  invalidateResources(['my-registrations'])
+  await pass()
+  expect(text()).toContain('服务端没有及时响应')
+  page.answers['GET /my/registrations'] = () => ({})
+  await pass(3000)
+  expect(text()).not.toContain('服务端没有及时响应')
+  control('立即报名')
 })
 
 test('the panel’s address stays marked as copied, the share text for a moment', async () => {

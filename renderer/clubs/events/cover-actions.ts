@@ -1,5 +1,6 @@
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { bridge } from '../../core/bridge'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { coverToPng } from './cover-png'
 
@@ -18,7 +19,7 @@ export function useCoverActions(cover: { coverUrl?: string; title: string }) {
   /** Copying and saving the same poster convert it once. */
   let converted: { url: string; png: Promise<string> } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  let gone = false
+  const latest = useLatest()
 
   function clearMessage() {
     clearTimeout(timer)
@@ -29,11 +30,12 @@ export function useCoverActions(cover: { coverUrl?: string; title: string }) {
     const { coverUrl, title } = cover
     if (running.value || !coverUrl) return
     running.value = action
+    const press = latest.begin()
     clearMessage()
     const say = (text: string, failed = false) => {
-      if (gone || cover.coverUrl !== coverUrl) return
+      if (press.aborted) return
       message.value = { text, failed }
-      timer = setTimeout(clearMessage, MESSAGE_MS)
+      if (!failed) timer = setTimeout(clearMessage, MESSAGE_MS)
     }
     try {
       const { href: url } = new URL(coverUrl, location.href)
@@ -54,14 +56,13 @@ export function useCoverActions(cover: { coverUrl?: string; title: string }) {
   watch(
     () => cover.coverUrl,
     () => {
+      latest.end()
       converted = null
       clearMessage()
     },
+    { flush: 'sync' },
   )
-  onScopeDispose(() => {
-    gone = true
-    clearTimeout(timer)
-  })
+  onScopeDispose(clearMessage)
 
   return { running, message, run }
 }

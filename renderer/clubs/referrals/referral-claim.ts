@@ -1,6 +1,7 @@
 import { ApiError } from '@vostrala/api/error'
 import type { ReferralBinding, ReferralPreview, ReferralStatus } from '@vostrala/api/records/rewards'
-import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { referralRemainingText, useServerTime, type ReferralAPI } from './referral-status'
 
@@ -22,8 +23,7 @@ export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus,
   const preview = shallowRef<ReferralPreview>()
   const busy = ref(false)
   const error = ref('')
-  let shown = true
-  onScopeDispose(() => (shown = false))
+  const latest = useLatest()
 
   const serverTime = useServerTime(() => !binding.value)
   const ended = computed(() => {
@@ -39,14 +39,15 @@ export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus,
     fail?: (failure: unknown) => void,
   ) {
     if (!canSubmit.value) return
+    const step = latest.begin()
     busy.value = true
     error.value = ''
     events.busy(true)
     try {
       const answer = await request()
-      if (shown) succeed(answer)
+      if (!step.aborted) succeed(answer)
     } catch (failure) {
-      if (!shown) return
+      if (step.aborted) return
       error.value = failureText(failure, '操作失败，请重试')
       fail?.(failure)
     } finally {

@@ -1,20 +1,14 @@
 import { computed, reactive, ref } from 'vue'
 import { api } from '../../core/api'
-import { accountEpoch, featureFlags, onAccountReset, refreshResources } from '../../core/data'
-import { inTime } from '../../core/request'
+import { accountState, featureFlags } from '../../core/data'
 import { cachedRef, useResource } from '../../core/resources'
 import { repeatWhile } from '../attention'
 
 /** The claim dialog, which `ReferralPrompt` hosts, is open. */
-export const referralDialogOpen = ref(false)
+export const referralDialogOpen = accountState(() => false)
 
 /** `ReferralNudge` asks whether a friend invited the user. */
-export const referralNudged = ref(false)
-
-onAccountReset(() => {
-  referralDialogOpen.value = false
-  referralNudged.value = false
-})
+export const referralNudged = accountState(() => false)
 
 export function referralRemainingText(deadline: string | null | undefined, now: number): string {
   const minutes = Math.ceil((Date.parse(deadline ?? '') - now) / 60_000)
@@ -23,18 +17,10 @@ export function referralRemainingText(deadline: string | null | undefined, now: 
     : '邀请码填写期限已结束'
 }
 
-// Each wait has its limit: the claim dialog can't be closed before these have ended.
 const referralAPI = {
-  preview: (code: string) => inTime(api.playerReferralPreview({ code })),
-
-  async bind(code: string, policyVersion: string | number) {
-    const epoch = accountEpoch.value
-    const answer = await inTime(api.playerReferralBind({ code, policy_version: policyVersion }))
-    if (epoch !== accountEpoch.value) throw new Error('账号已切换')
-    const refreshed = refreshResources(['referral-status', 'club-detail', 'clubs'])
-    await Promise.all([api.refreshMeAfterPurchase(), inTime(refreshed).catch(() => {})])
-    return answer
-  },
+  preview: (code: string) => api.playerReferralPreview({ code }),
+  bind: (code: string, policyVersion: string | number) =>
+    api.playerReferralBind({ code, policy_version: policyVersion }),
 }
 export type ReferralAPI = typeof referralAPI
 

@@ -1,49 +1,98 @@
-import type { Identities, SteamLibrary } from '@vostrala/api/records/account'
+import type { Identities, RealnameRequest, SteamLibrary } from '@vostrala/api/records/account'
 import type { CurrentUser } from '@vostrala/api/records/session'
+import { useAccount } from '../data'
 import { apiClient } from '../request'
-import { changeUser, checkUser } from '../session'
+import { changeUser, checkUser, fetchMe } from '../session'
 import { accountApi, playerApi, roomApi, securityApi } from './families'
 import { withLists } from './lists'
+import { defineMutation, happened, repeatable } from './mutation'
 
 /** Every screen shows the user's new state without another request. */
-async function updated(reply: Promise<CurrentUser>): Promise<CurrentUser> {
-  const user = checkUser(await reply)
+function shown(user: CurrentUser): CurrentUser {
   changeUser(user)
   return user
 }
 
+/** A change of the signed-in user. `isDone` tells from what the server has whether it happened. */
+const userChange = <Args extends unknown[]>(
+  send: (...args: Args) => Promise<CurrentUser>,
+  isDone: (user: CurrentUser, ...args: Args) => boolean,
+) =>
+  defineMutation({
+    send: async (...args: Args) => shown(checkUser(await send(...args))),
+    invalidates: [],
+    effect: async (...args) => {
+      const { user } = await fetchMe()
+      return isDone(user, ...args) ? { answer: shown(user) } : null
+    },
+  })
+
 export const getMfaStatus = () => securityApi.mfaStatus()
 export const startTotpBinding = () => securityApi.startMFA()
-export const confirmTotpBinding = (code: string) => securityApi.confirmMFA({ code })
-export const disableMfa = (code: string) => securityApi.disableMFA({ code })
+/** Without recovery codes when the answer that held them got lost: the user needs new ones. */
+export const confirmTotpBinding = defineMutation({
+  send: (code: string) => securityApi.confirmMFA({ code }),
+  invalidates: [],
+  effect: async () => ((await getMfaStatus()).enabled ? { answer: { recovery_codes: [] } } : null),
+})
+export const disableMfa = defineMutation({
+  send: async (code: string): Promise<void> => {
+    await securityApi.disableMFA({ code })
+  },
+  invalidates: [],
+  effect: async () => happened(!(await getMfaStatus()).enabled),
+})
 export const regenerateRecoveryCodes = (code: string) => securityApi.regenerateRecoveryCodes({ code })
 
 export const listIdentities = async (): Promise<Identities> =>
   withLists(await accountApi.identities(), 'items')
-export const bindPhone = (phone: string, code: string) => updated(accountApi.bindPhone({ phone, code }))
-export const rebindPhone = (oldCode: string, phone: string, code: string) =>
-  updated(accountApi.rebindPhone({ old_code: oldCode, phone, code }))
+export const bindPhone = userChange(
+  (phone: string, code: string) => accountApi.bindPhone({ phone, code }),
+  (user, phone) => user.phone === phone,
+)
+export const rebindPhone = userChange(
+  (oldCode: string, phone: string, code: string) =>
+    accountApi.rebindPhone({ old_code: oldCode, phone, code }),
+  (user, _oldCode, phone) => user.phone === phone,
+)
 export const sendEmailCode = (email: string) => accountApi.sendEmailCode({ email })
-export const bindEmail = (email: string, code: string, extra: Record<string, unknown> = {}) =>
-  accountApi.bindEmail({ email, code, ...extra })
-export const setPassword = (body: { password: string }) => accountApi.setPassword(body)
+export const bindEmail = defineMutation({
+  send: async (email: string, code: string): Promise<void> => {
+    await accountApi.bindEmail({ email, code })
+  },
+  invalidates: [],
+  effect: async (email) => happened((await fetchMe()).user.email === email),
+})
+export const setPassword = repeatable((body: { password: string }) => accountApi.setPassword(body))
 
 export const listAvatarPresets = async () => (await playerApi.playerListAvatarPresets()).items ?? []
-export const selectAvatarPreset = (preset: string) => updated(playerApi.playerSelectAvatarPreset({ preset }))
 
-export function uploadAvatar(file: File): Promise<CurrentUser> {
+const wearsAnother = ({ avatar_url }: CurrentUser) => avatar_url !== useAccount().currentUser?.avatar_url
+export const selectAvatarPreset = userChange(
+  (preset: string) => playerApi.playerSelectAvatarPreset({ preset }),
+  wearsAnother,
+)
+export const uploadAvatar = userChange((file: File) => {
   const form = new FormData()
   form.set('file', file)
-  return updated(apiClient.upload<CurrentUser>('/me/avatar', form))
-}
+  return apiClient.upload<CurrentUser>('/me/avatar', form)
+}, wearsAnother)
 
 export const getMySteamLibrary = async (): Promise<SteamLibrary> =>
   withLists(await roomApi.playerRoomMySteamLibrary(), 'games')
 
+const getRealname = () => playerApi.playerRealnameStatus()
 export const realnameApi = {
-  get: () => playerApi.playerRealnameStatus(),
-  start: (name: string, idNumber: string, consent: boolean, consentVersion?: string) =>
-    playerApi.playerRealname({ name, id_number: idNumber, consent, consent_version: consentVersion }),
+  get: getRealname,
+  /** `before` is the id of the last verification: each costs one of few tries, so a new one isn't begun twice. */
+  start: defineMutation({
+    send: (person: RealnameRequest, _before: number) => playerApi.playerRealname(person),
+    invalidates: [],
+    effect: async (_person, before) => {
+      const now = await getRealname()
+      return now.id === before ? null : { answer: now }
+    },
+  }),
   refresh: (id: number) => playerApi.playerRealnameRefresh(id),
-  cancel: (id: number) => playerApi.playerRealnameCancel(id),
+  cancel: repeatable((id: number) => playerApi.playerRealnameCancel(id)),
 }

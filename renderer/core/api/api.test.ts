@@ -57,17 +57,18 @@ describe('the profile shows an edit at once', () => {
     answers['PATCH /me'] = (fields) =>
       new Promise((answer) => waiting.push({ fields: fields as object, answer }))
     return async (reply: (fields: object) => unknown) => {
-      await vi.waitFor(() => expect(waiting).toHaveLength(1))
-      const { fields, answer } = waiting.pop()!
+      await vi.waitFor(() => expect(waiting).not.toHaveLength(0))
+      const { fields, answer } = waiting.shift()!
       answer(reply(fields))
     }
   }
   const shown = () => useAccount().currentUser
 
-  test('saves go out one by one, and the newer name stays while the older is answered', async () => {
+  test('saves of a name go out one by one, and the newer name stays while the older is answered', async () => {
     const next = holdSaves()
     const saves = [api.saveProfile({ nickname: 'A' }), api.saveProfile({ nickname: 'B' })]
     expect(shown()!.nickname).toBe('B')
+    await vi.waitFor(() => expect(timesSent('PATCH /me')).toBe(1))
     await next(() => user({ nickname: 'A' }))
     await saves[0]
     expect(shown()!.nickname).toBe('B')
@@ -205,7 +206,7 @@ test.each<[string, () => Promise<unknown>, object, unknown]>([
     { items: [], registered: [], mine: [] },
   ],
   ['GET /clubs', api.listAllClubs, { items: null, total: 0 }, []],
-  ['GET /announcements', api.listAnnouncements, { items: null }, { items: [], unread: 0 }],
+  ['GET /announcements', api.listAnnouncements, { items: null }, []],
   ['GET /friends/requests', api.listFriendRequests, { incoming: null }, { incoming: [], outgoing: [] }],
   ['GET /rooms/match', () => api.matchRooms({}), { items: [{ tags: null }] }, [{ tags: [] }]],
   ['GET /game-tags', () => api.getGameTags('mc'), { items: null }, { items: [], maxPerRoom: 4 }],

@@ -1,18 +1,16 @@
 import type { Growth, LeaderboardPage, LeaderboardQuery } from '@vostrala/api/records/growth'
 import { communityApi } from './families'
 import { withLists } from './lists'
+import { repeatable } from './mutation'
 
 export const getMyGrowth = async (): Promise<Growth> =>
   withLists(await communityApi.myGrowth(), 'games', 'medals', 'medal_displays')
 
-export const setMedalDisplay = async (
-  game: string,
-  normalMedalId: number | null,
-  honorMedalIds: number[],
-) => {
-  const body = { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds }
-  return (await communityApi.setMedalDisplay(game, body)).items ?? []
-}
+/** Puts on exactly these titles of a game. */
+export const setMedalDisplay = repeatable(
+  (game: string, normalMedalId: number | null, honorMedalIds: number[]) =>
+    communityApi.setMedalDisplay(game, { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds }),
+)
 
 export const listExpLedger = async (game?: string) =>
   (await communityApi.myExpLedger({ game, page_size: 50 })).items ?? []
@@ -33,10 +31,6 @@ export async function getLeaderboard(
   return withLists(await communityApi.leaderboard(query, { signal }), 'items', 'around')
 }
 
-export async function listAnnouncements(game?: string) {
-  const { items, unread } = await communityApi.listAnnouncements({ game })
-  return { items: items ?? [], unread: unread ?? 0 }
-}
-export async function readAnnouncement(id: number): Promise<void> {
-  await communityApi.readAnnouncement(id)
-}
+export const listAnnouncements = async (game?: string) =>
+  (await communityApi.listAnnouncements({ game })).items ?? []
+export const readAnnouncement = repeatable((id: number) => communityApi.readAnnouncement(id))

@@ -54,16 +54,37 @@ test.each<[string, () => Promise<unknown>, string, object, object]>([
     { host_user_id: 7 },
     { host_user_id: 8 },
   ],
-])('a %s whose answer got lost is told by the room', async (_case, change, route, before, after) => {
-  served.answers['GET /rooms/3'] = () => ({ id: 3, ...before })
-  served.answers[route] = () => new Response('', { status: 504 })
-  const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
-  await pass(3000)
-  await notDone
+  [
+    'rating',
+    () => api.rateRoom({ roomId: 3, score: 5 }),
+    'POST /rooms/3/rate',
+    { items: [{ room_id: 3 }] },
+    { items: [] },
+  ],
+  [
+    'lucky bag',
+    () => api.claimLuckyBag(3, 9),
+    'POST /rooms/3/lucky-bags/9/claim',
+    { claimed: false },
+    { claim: { won: false } },
+  ],
+])(
+  'a %s whose answer got lost is told by what the server has',
+  async (_case, change, route, before, after) => {
+    const looks = ['GET /rooms/3', 'GET /rooms/pending-ratings', 'GET /rooms/3/lucky-bags/9']
+    const tell = (shown: object) => {
+      for (const look of looks) served.answers[look] = () => ({ id: 3, ...shown })
+    }
+    tell(before)
+    served.answers[route] = () => new Response('', { status: 504 })
+    const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
+    await pass(3000)
+    await notDone
 
-  served.answers['GET /rooms/3'] = () => ({ id: 3, ...after })
-  await change()
-})
+    tell(after)
+    await change()
+  },
+)
 
 test.each([
   ['the one that was asked for', '今晚开岛', 7, true],

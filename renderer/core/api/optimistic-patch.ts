@@ -8,10 +8,12 @@ interface FieldEdit {
   inFlight: number
   /** What the field returns to when the latest edit fails. */
   confirmed: unknown
+  /** Settles with the latest edit. */
+  settled: Promise<unknown>
 }
 
 /**
- * Edits a record of the account: it shows the new values at once, its requests reach the server one after another,
+ * Edits a record of the account: it shows the new values at once, the edits of a field reach the server one after another,
  * and a failed edit takes back exactly those fields that no newer edit has touched.
  */
 export function optimisticPatch<T extends object>(options: {
@@ -29,13 +31,11 @@ export function optimisticPatch<T extends object>(options: {
   const running = ref(0)
   const error = shallowRef<unknown>(null)
   let version = 0
-  let previous: Promise<unknown> = Promise.resolve()
 
   onAccountReset(() => {
     edits.clear()
     running.value = 0
     error.value = null
-    previous = Promise.resolve()
   })
 
   async function mutateAsync(fields: Partial<T>): Promise<T> {
@@ -43,7 +43,12 @@ export function optimisticPatch<T extends object>(options: {
     const before = record.get() as Record<string, unknown>
     const mine = ++version
     const touched = Object.keys(fields).map((name) => {
-      const edit = edits.get(name) ?? { version: mine, inFlight: 0, confirmed: undefined }
+      const edit = edits.get(name) ?? {
+        version: mine,
+        inFlight: 0,
+        confirmed: undefined,
+        settled: Promise.resolve(),
+      }
       if (edit.inFlight === 0) edit.confirmed = before[name]
       edit.inFlight += 1
       edit.version = mine
@@ -54,11 +59,12 @@ export function optimisticPatch<T extends object>(options: {
     running.value += 1
     error.value = null
 
-    const request = previous.then(() => {
+    // Not after every other edit: being invisible doesn't wait for a slow answer about something else.
+    const request = Promise.all(touched.map(([, { settled }]) => settled)).then(() => {
       if (epoch !== accountEpoch.value) throw new Error('账号已切换')
       return send(fields)
     })
-    previous = request.catch(() => {})
+    for (const [, edit] of touched) edit.settled = request.catch(() => {})
 
     let stored: Record<string, unknown> | undefined
     try {

@@ -7,7 +7,7 @@ import type {
 } from '@vostrala/api/records/social'
 import { communityApi } from './families'
 import { withLists } from './lists'
-import { defineMutation, happened } from './mutation'
+import { defineMutation, happened, repeatable } from './mutation'
 
 export const listFriends = async () => (await communityApi.listFriends()).items ?? []
 export async function listFriendRequests(): Promise<FriendRequests> {
@@ -43,7 +43,7 @@ export const setFriendRemark = defineMutation({
   send: async (userId: number, body: { remark?: string; group_name?: string | null }): Promise<void> => {
     await communityApi.setFriendRemark(userId, body)
   },
-  invalidates: [],
+  invalidates: ['friends'],
   effect: async (userId, { remark, group_name }) => {
     const friend = (await listFriends()).find(({ user_id }) => user_id === userId)
     return happened(friend?.remark === remark && friend?.group_name === group_name)
@@ -62,17 +62,23 @@ export const blockUser = defineMutation({
   send: async ({ userId, reason = '' }: { userId: number; reason?: string }): Promise<BlockEntry[]> =>
     (await communityApi.addBlock({ user_id: userId, reason })).items ?? [],
   invalidates: ['blocks', 'player-card', 'rooms', 'friends', 'friend-requests'],
+  effect: async ({ userId }) => {
+    const blocks = await listBlocks()
+    return blocks.some(({ blocked_user_id }) => blocked_user_id === userId) ? { answer: blocks } : null
+  },
 })
 export const unblockUser = defineMutation({
   send: async (userId: number): Promise<void> => {
     await communityApi.removeBlock(userId)
   },
   invalidates: ['blocks', 'player-card', 'rooms'],
+  effect: async (userId) => happened(!(await listBlocks()).some((entry) => entry.blocked_user_id === userId)),
 })
 
 export const getSocialPreferences = () => communityApi.getSocialPreferences()
-export const updateSocialPreferences = (changes: Partial<SocialPreferences>) =>
-  communityApi.updateSocialPreferences(changes)
+export const updateSocialPreferences = repeatable((changes: Partial<SocialPreferences>) =>
+  communityApi.updateSocialPreferences(changes),
+)
 
 export const getPlayer = async (userId: number): Promise<PlayerCard> =>
   withLists(await communityApi.getPlayer(userId), 'medal_displays')

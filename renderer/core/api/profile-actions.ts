@@ -3,6 +3,7 @@ import { defineStore } from 'pinia'
 import { storeContainer, useAccount } from '../data'
 import { apiRequest } from '../request'
 import { changeUser, checkUser, refreshMe } from '../session'
+import { repeatable } from './mutation'
 import { optimisticPatch } from './optimistic-patch'
 
 function signedInUser(): CurrentUser {
@@ -14,8 +15,9 @@ function signedInUser(): CurrentUser {
 const useStore = defineStore('profile-actions', () => {
   const { mutateAsync, isLoading, error } = optimisticPatch({
     record: { get: signedInUser, change: changeUser, reload: refreshMe },
-    send: async (fields) =>
+    send: repeatable(async (fields: Partial<CurrentUser>) =>
       checkUser(await apiRequest<CurrentUser>('/me', { method: 'PATCH', body: fields })),
+    ),
   })
   return { save: mutateAsync, saving: isLoading, error }
 })

@@ -26,7 +26,10 @@ function reportLowRating(rating: RoomRating): void {
 }
 
 export const rateRoom = defineMutation({
-  send: ({ roomId, ...rating }: { roomId: number } & Partial<RoomRatingRequest>) =>
+  send: ({
+    roomId,
+    ...rating
+  }: { roomId: number } & Partial<RoomRatingRequest>): Promise<RoomRating | null> =>
     communityApi.rateRoom(roomId, {
       score: rating.score,
       comment: rating.comment ?? '',
@@ -36,5 +39,8 @@ export const rateRoom = defineMutation({
       network_score: rating.network_score ?? null,
     }),
   invalidates: ['player-card', 'rooms', 'pending-ratings'],
-  after: reportLowRating,
+  // Sent twice it would count twice. Without its answer there is no id under which a bad stay could be looked into.
+  effect: async ({ roomId }) =>
+    (await listPendingRatings()).some(({ room_id }) => room_id === roomId) ? null : { answer: null },
+  after: (rating) => rating && reportLowRating(rating),
 })

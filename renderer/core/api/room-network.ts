@@ -5,6 +5,7 @@ import type {
   NetTraceEvent,
 } from '@vostrala/api/records/net'
 import { bridge } from '../bridge'
+import { inTime } from '../request'
 import { roomApi } from './families'
 import { invalidateResources } from './mutation'
 
@@ -12,7 +13,7 @@ let clientInfo: Promise<{ version: string; platform: string }> | undefined
 
 /** Asked for once; without an answer the reports go out unsigned. */
 const getClientInfo = () =>
-  (clientInfo ??= (async () => bridge().app.info())()
+  (clientInfo ??= (async () => inTime(bridge().app.info()))()
     .then(({ version, platform }) => ({ version, platform }))
     .catch(() => ({ version: '', platform: '' })))
 

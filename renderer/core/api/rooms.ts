@@ -1,6 +1,7 @@
 import { ApiError } from '@vostrala/api/error'
 import type { Sent } from '@vostrala/api/records/page'
 import type {
+  LuckyBagClaimResult,
   PointsRange,
   RecentRoomsPage,
   RoomCreateRequest,
@@ -194,5 +195,14 @@ export const listClubRoomEvents = async (clubId: number) =>
 export const rollDice = (id: number) => conversationApi.rollDice(id)
 export const getLuckyBagStatus = (id: number, distributionId: number) =>
   roomApi.playerRoomLuckyBagStatus(id, distributionId)
-export const claimLuckyBag = (id: number, distributionId: number) =>
-  roomApi.playerRoomClaimLuckyBag(id, distributionId)
+export const claimLuckyBag = defineMutation({
+  send: (id: number, distributionId: number): Promise<LuckyBagClaimResult> =>
+    roomApi.playerRoomClaimLuckyBag(id, distributionId),
+  invalidates: [],
+  effect: async (id, distributionId) => {
+    const { claim } = await getLuckyBagStatus(id, distributionId)
+    // Without its kind a prize would be announced as another one; the card names it anyway.
+    const isWhole = claim && (!claim.won || claim.prize?.kind)
+    return isWhole ? { answer: claim as LuckyBagClaimResult } : null
+  },
+})

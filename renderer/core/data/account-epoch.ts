@@ -23,9 +23,11 @@ export function accountState<T>(make: () => T): Ref<T> {
 }
 
 export function raiseAccountEpoch(): void {
-  epoch.value += 1
-  lifetime.abort()
+  const ended = lifetime
+  // First, so that what begins as soon as the epoch rises belongs to the next account.
   lifetime = new AbortController()
+  epoch.value += 1
+  ended.abort()
 }
 
 export function runAccountResets(): void {

@@ -12,6 +12,7 @@ export { notifyResourceChange, onResourceChange } from './resource-changes'
 export { accountKey, type ChangeDomain, type ResourceName } from './resource-names'
 export {
   refreshClubRoomDetails,
+  refreshInviteRooms,
   refreshLobbyRooms,
   refreshResources,
   refreshRoomDetail,

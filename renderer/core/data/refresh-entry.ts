@@ -1,5 +1,6 @@
 import type { UseQueryEntry } from '@pinia/colada'
 import { toValue } from 'vue'
+import { NoAnswerError } from '../request'
 import { accountEpoch, accountSignal } from './account-epoch'
 import { queryCache } from './cache'
 import { retryAtOf } from './retry-rules'
@@ -43,7 +44,8 @@ async function run(entry: UseQueryEntry, refresh: Refresh): Promise<void> {
     lastRefresh.set(entry, Date.now())
     entry.when = 0
     await waitFor(queryCache().refresh(entry), signal)
-  } while (refresh.dirty)
+    // A silent server isn't asked once more on behalf of those who came meanwhile: whoever comes next asks anew.
+  } while (refresh.dirty && !(entry.state.value.error instanceof NoAnswerError))
 }
 
 /**

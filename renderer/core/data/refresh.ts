@@ -14,12 +14,10 @@ export interface LobbyChange {
 export const entriesOf = (name: ResourceName, params?: readonly ResourceParam[]): UseQueryEntry[] =>
   queryCache().getEntries({ key: accountKey(name, params) })
 
-/** Rooms behind invite cards are polled by the cards themselves. */
-const selfRefreshing = ['invite-room', 'invite-room-code']
-
 async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = false): Promise<void> {
   const refreshes = entries.map((entry) => {
-    if (selfRefreshing.includes(entry.key[2] as string)) return
+    // A code stands for the same room for ever.
+    if (entry.key[2] === 'invite-room-code') return
     if (onlyStale && !(entry.active && entry.stale)) return
     if (isEnabled(entry) && (entry.active || (!onlyStale && isOneShot(entry)))) return refreshOneEntry(entry)
     if (!entry.pending) entry.when = 0
@@ -43,6 +41,10 @@ export async function refreshResources(names: readonly string[] | null, onlyStal
 
 export const refreshRoomDetail = (roomId: number): Promise<void> =>
   refreshEntries(entriesOf('room-detail').filter(({ key }) => key[3] === roomId))
+
+/** Refreshes what invitations to these rooms show. */
+export const refreshInviteRooms = (roomIds: readonly number[]): Promise<void> =>
+  refreshEntries(entriesOf('invite-room').filter(({ key }) => roomIds.includes(key[3] as number)))
 
 /** Refreshes the cached details of the club's rooms. */
 export async function refreshClubRoomDetails(clubId: number): Promise<void> {

@@ -55,6 +55,7 @@ export type ResourceName =
   | 'referral-records'
   | 'referral-code'
   // notices
+  | 'announcements'
   | 'login-membership-rewards'
   // help centre
   | 'help-search'
@@ -67,7 +68,6 @@ export type ResourceName =
 type AnnouncedName =
   | 'account'
   | 'pricing'
-  | 'announcements'
   | 'room-games'
   | 'gift-codes'
   | 'redeem-records'

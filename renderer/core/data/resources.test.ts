@@ -286,7 +286,7 @@ test('what no view shows is only marked stale', async () => {
 test.each<[string, ResourceName, number, number]>([
   ['fresh data', 'clubs', 29_000, 1],
   ['stale data', 'clubs', 31_000, 2],
-  ['an invite card, which polls by itself', 'invite-room', 31_000, 1],
+  ['what never changes', 'invite-room-code', 31_000, 1],
 ])('a refresh of what is stale meets %s', async (_case, name, age, fetches) => {
   const query = vi.fn().mockResolvedValue('answer')
   show(query, { name })

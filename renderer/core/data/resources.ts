@@ -53,7 +53,13 @@ export interface Resource<T, E = T> extends Omit<UseQueryReturn<T>, 'data'> {
 }
 
 /** Lists that keep the previous page or filter on screen while the next one loads. */
-const keepsPrevious: readonly ResourceName[] = ['rooms', 'rooms/recent', 'leaderboard', 'help-search']
+const keepsPrevious: readonly ResourceName[] = [
+  'rooms',
+  'rooms/recent',
+  'leaderboard',
+  'announcements',
+  'help-search',
+]
 
 /** The functions by which the page reads and writes the server data that the table defines. */
 export function createResources<Defined extends Table>(table: Defined) {

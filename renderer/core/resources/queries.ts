@@ -2,8 +2,10 @@ import type { LeaderboardQuery } from '@vostrala/api/records/growth'
 import type { SocialPreferences } from '@vostrala/api/records/social'
 import { api } from '../api'
 import { resource, type ResourceName } from '../data'
+import { createTurns } from './turns'
 
 const none = () => []
+const invitationTurn = createTurns(4)
 const noPage = () => ({ items: [], total: 0, page: 1, page_size: 1 })
 const noEvents = () => ({ items: [], registered: [], mine: [] })
 
@@ -68,7 +70,10 @@ export const queries = {
     ([game]: [string]) => api.getGameTags(game),
     () => ({ items: [], maxPerRoom: 0 }),
   ),
-  'invite-room': resource(([id]: [number], signal) => api.getRoomInvitePreview(id, signal)),
+  // A chat can be full of invitations. 0 is no room: cards of one room must not differ in whether they ask.
+  'invite-room': resource(async ([id]: [number], signal) =>
+    id ? invitationTurn(signal, () => api.getRoomInvitePreview(id, signal)) : null,
+  ),
   'invite-room-code': resource(
     ([code]: [string], signal) => api.resolveRoomCode(code, signal),
     () => 0,
@@ -125,6 +130,10 @@ export const queries = {
   'referral-code': resource(([clubId]: [number]) => api.playerReferralCode(clubId)),
 
   // notices
+  announcements: resource(
+    ([game]: [string]) => api.listAnnouncements(game === 'all' ? undefined : game),
+    none,
+  ),
   'login-membership-rewards': resource(
     () => api.playerUnreadLoginMembershipRewards(),
     () => ({

@@ -1,6 +1,7 @@
 import type { RedeemPreview } from '@vostrala/api/records/commerce'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { formatDate, formatMoney } from '../../core/format'
 import { failureText } from '../../ui'
 import type { ClubChoice } from '../ClubChoices.vue'
@@ -38,17 +39,18 @@ function choicesOf({ needs_club, clubs, club_id, club_name }: RedeemPreview): Cl
 function useLookup<T>(subject: () => string, ask: (subject: string) => Promise<T>, otherwise: string) {
   const state = shallowRef<{ loading?: boolean; answer?: T; error?: string }>({})
   const attempts = ref(0)
+  const latest = useLatest()
   watch(
     [subject, attempts],
     async ([now]) => {
-      const asking = { loading: now !== '' }
-      state.value = asking
+      const lookup = latest.begin()
+      state.value = { loading: now !== '' }
       if (!now) return
       const outcome = await ask(now).then(
         (answer) => ({ answer }),
         (failure: unknown) => ({ error: failureText(failure, otherwise) }),
       )
-      if (state.value === asking) state.value = outcome
+      if (!lookup.aborted) state.value = outcome
     },
     // At once: for no moment may one code stand beside another's clubs.
     { immediate: true, flush: 'sync' },

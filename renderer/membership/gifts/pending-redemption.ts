@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
 import type { Router } from 'vue-router'
-import { accountEpoch, onAccountReset } from '../../core/data'
+import { accountSignal, onAccountReset } from '../../core/data'
 import { goToClub, isAtClub } from '../club-page'
 
 export interface GiftCodeRedemptionTarget {
@@ -25,9 +25,9 @@ export async function beginGiftCodeRedemption(
   router: Router,
   target: GiftCodeRedemptionTarget,
 ): Promise<void> {
-  const epoch = accountEpoch.value
+  const account = accountSignal()
   const arrived = await goToClub(router, target.clubId)
-  if (!arrived || epoch !== accountEpoch.value) throw new Error('未能打开目标俱乐部，请重试')
+  if (!arrived || account.aborted) throw new Error('未能打开目标俱乐部，请重试')
   clearPendingGiftCodeRedemption()
   removeHook = router.afterEach((_to, _from, failure) => {
     if (!failure && !isAtClub(router, target.clubId)) clearPendingGiftCodeRedemption()

@@ -1,8 +1,8 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { CHECKOUT_LIMIT_MS } from '../../core/api/families'
+import { useLatest } from '../../core/data'
 import { inTime } from '../../core/request'
-import { useAlive } from '../alive'
 import { useTicketRedemption } from '../tickets/ticket-redemption'
 import type { SandlotAccess } from './sandlot-access'
 
@@ -10,7 +10,7 @@ export function useMembershipPanel(
   access: () => SandlotAccess,
   on: { activated: () => void; busy: (busy: boolean) => void },
 ) {
-  const alive = useAlive()
+  const latest = useLatest()
   const clubId = ref(access().preferredClubId)
   const paymentBusy = ref(false)
   /** A membership was obtained here; whether the account shows it yet is another matter. */
@@ -31,13 +31,14 @@ export function useMembershipPanel(
   })
 
   async function syncEligibility() {
-    if (!alive() || syncing.value) return
+    if (syncing.value) return
+    const sync = latest.begin()
     syncing.value = true
     activated.value = true
     if (!access().canCreateNow()) {
       const asked = Promise.allSettled([api.refreshMe(), access().catalog.refetch()])
       await inTime(asked, CHECKOUT_LIMIT_MS).catch(() => {})
-      if (!alive()) return
+      if (sync.aborted) return
     }
     if (access().canCreateNow()) on.activated()
     syncing.value = false

@@ -2,8 +2,8 @@ import type { Order, OrderCreated, PaymentMethod } from '@vostrala/api/records/c
 import { onScopeDispose, reactive, ref, type Ref } from 'vue'
 import { api, invalidateResources } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
-import { useAlive } from '../alive'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
 import { useOrderPoll } from './order-poll'
@@ -42,7 +42,8 @@ export function useCheckout(
   quote: Quote,
   on: { paid: (paid?: PaymentPaid) => void; close: () => void },
 ) {
-  const alive = useAlive()
+  /** Aborted when the dialog goes. */
+  const dialog = useLatest().begin()
   const error = ref('')
   const orderNo = ref('')
   const path = ref<PayPath | null>(null)
@@ -55,7 +56,7 @@ export function useCheckout(
 
   const idle = () => stage.value === 'waiting' && !work.value
   const stillWaitsFor = (number: string) =>
-    alive() && stage.value === 'waiting' && orderNo.value === number && work.value !== 'settling'
+    !dialog.aborted && stage.value === 'waiting' && orderNo.value === number && work.value !== 'settling'
 
   async function placeOrder() {
     const { method, quantity } = quote
@@ -72,7 +73,7 @@ export function useCheckout(
         gateway: method.gateway,
         account_code: method.code,
       })
-      if (!alive()) return
+      if (dialog.aborted) return
       orderNo.value = order.order_no
       path.value = payPath(method, pay)
     } catch (failure) {
@@ -127,7 +128,7 @@ export function useCheckout(
     quote.ticketBalance = ticket_balance ?? quote.ticketBalance
     if (props.kind === 'ticket') invalidateResources(['ticket-status', 'ticket-ledger', 'ticket-batches'])
     const refreshed = await api.refreshMeAfterPurchase()
-    if (!alive()) return
+    if (dialog.aborted) return
     stage.value = 'done'
     work.value = null
     if (props.kind !== 'membership') return on.paid()
@@ -165,7 +166,7 @@ export function useCheckout(
       }),
     )
     work.value = null
-    if (!alive()) return
+    if (dialog.aborted) return
     // A refusal mostly means that the money has just arrived. Who has read it and asks again may leave all the same.
     const mustBeTold = failed?.refused && refusedOrderNo !== orderNo.value
     if (failed && (staysOpen || mustBeTold)) {

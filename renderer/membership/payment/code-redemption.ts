@@ -2,9 +2,10 @@ import { ApiError } from '@vostrala/api/error'
 import type { RedeemPreview, RedeemResult } from '@vostrala/api/records/commerce'
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
+import { findEffect } from '../../core/api/outcome'
+import { useLatest } from '../../core/data'
 import { formatDate, formatMoney } from '../../core/format'
 import { failureText } from '../../ui'
-import { useAlive } from '../alive'
 import { extendedUntil, takeSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
 import type { PaymentProps } from './payment-props'
@@ -23,10 +24,11 @@ function objection(preview: RedeemPreview, clubId: number | null | undefined): s
 /** A code can't be sent twice: after a lost reply only the account tells whether it was spent. */
 async function spend(code: string, preview: RedeemPreview, clubId: number): Promise<RedeemResult> {
   const before = takeSnapshot(clubId)
+  const newEnd = async () => ((await api.refreshMeAfterPurchase()) && extendedUntil(before)) || null
   try {
     return await api.redeemCode({ code, clubID: preview.needs_club ? clubId : null })
   } catch (failure) {
-    const until = !isRefusal(failure) && (await api.refreshMeAfterPurchase()) && extendedUntil(before)
+    const until = isRefusal(failure) ? null : await findEffect(newEnd)
     if (!until) throw failure
     return { kind: 'membership', days: preview.value, access_until: until }
   }
@@ -43,7 +45,7 @@ export function useCodeRedemption(
   allowed: () => boolean,
   redeemed: (result: RedeemResult) => void,
 ) {
-  const alive = useAlive()
+  const latest = useLatest()
   const code = ref(props.initialRedeemCode ?? '')
   const redeeming = ref(false)
   const error = ref('')
@@ -55,15 +57,16 @@ export function useCodeRedemption(
   async function redeemMembershipCode() {
     if (!canSubmit.value) return
     const text = code.value.trim()
+    const dialog = latest.begin()
     redeeming.value = true
     error.value = ''
     try {
       const preview = await api.previewRedeem(text)
-      if (!alive()) return
+      if (dialog.aborted) return
       error.value = objection(preview, props.clubId)
       if (error.value) return
       const result = await spend(text, preview, props.clubId!)
-      if (!alive()) return
+      if (dialog.aborted) return
       if (result.kind !== 'membership') throw new Error('兑换结果与会员权益不一致，请查看兑换记录')
       success.value = `会员期已延长 ${result.days} 天，有效期至 ${formatDate(result.access_until)}`
       code.value = ''

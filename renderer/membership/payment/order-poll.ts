@@ -1,20 +1,15 @@
 import type { Order } from '@vostrala/api/records/commerce'
-import { onScopeDispose } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 
 const POLL_MS = 2000
 
 /** Asks for one order's status until it is stopped, one request at a time. */
 export function useOrderPoll(paused: () => boolean) {
-  let current: ReturnType<typeof setInterval> | undefined
-
-  function stop() {
-    clearInterval(current)
-    current = undefined
-  }
+  const latest = useLatest()
 
   function start(orderNo: string, answered: (reply: Order) => void) {
-    stop()
+    const poll = latest.begin()
     let asking = false
     // Not `pollWhileVisible`: the user pays in another window, or on the phone.
     const timer = setInterval(async () => {
@@ -22,11 +17,10 @@ export function useOrderPoll(paused: () => boolean) {
       asking = true
       const reply = await api.getOrder(orderNo).catch(() => undefined)
       asking = false
-      if (reply?.order && current === timer && !paused()) answered(reply)
+      if (reply?.order && !poll.aborted && !paused()) answered(reply)
     }, POLL_MS)
-    current = timer
+    poll.addEventListener('abort', () => clearInterval(timer))
   }
 
-  onScopeDispose(stop)
-  return { start, stop }
+  return { start, stop: latest.end }
 }

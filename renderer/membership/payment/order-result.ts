@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { api, invalidateResources } from '../../core/api'
+import { useLatest } from '../../core/data'
 import type { IconName, Tone } from '../../ui'
 
 const ORDER_NUMBER = /^[\w-]{1,128}$/
@@ -41,22 +42,18 @@ export function useOrderResult(orderNo: () => string) {
   const message = ref('')
   const failed = ref(false)
   const checking = ref(false)
-  let sequence = 0
+  const latest = useLatest()
   let unsettled = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const ending = computed(() => endings.get(status.value))
 
-  function dropChecks() {
-    clearTimeout(timer)
-    return ++sequence
-  }
-
   async function checkOrderStatus() {
-    const own = dropChecks()
+    clearTimeout(timer)
+    const check = latest.begin()
     checking.value = true
     const reply = ORDER_NUMBER.test(orderNo()) ? await api.getOrder(orderNo()).catch(() => null) : null
-    if (own !== sequence) return
+    if (check.aborted) return
     failed.value = !reply?.order
     if (!reply?.order) message.value = '暂时无法确认这笔订单。请确认登录的是付款账号，稍后重试。'
     else {
@@ -68,7 +65,7 @@ export function useOrderResult(orderNo: () => string) {
         await api.refreshMeAfterPurchase()
       }
     }
-    if (own === sequence) checking.value = false
+    if (!check.aborted) checking.value = false
   }
 
   watch(
@@ -82,7 +79,7 @@ export function useOrderResult(orderNo: () => string) {
     },
     { immediate: true },
   )
-  onScopeDispose(dropChecks)
+  onScopeDispose(() => clearTimeout(timer))
 
   const look = computed<Omit<Ending, 'message'>>(
     () =>

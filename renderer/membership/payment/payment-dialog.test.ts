@@ -318,6 +318,7 @@ describe('a code', () => {
     shop.tell({ club_id: 1, access_until: at(days * DAY) })
     await open({ initialRedeemCode: 'GIFT' })
     await press('确认兑换')
+    await pass(3000)
     expect(text()).toContain(said)
   })
 

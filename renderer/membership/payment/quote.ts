@@ -1,6 +1,7 @@
 import type { PaymentMethod, PriceOffer } from '@vostrala/api/records/commerce'
-import { computed, onScopeDispose, reactive, ref } from 'vue'
+import { computed, reactive, ref } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { goods, pricedClubId, type PaymentProps } from './payment-props'
 
@@ -25,8 +26,7 @@ export function useQuote(props: PaymentProps, enabled: () => boolean) {
   /** As typed: `quantity` is what counts. */
   const typedQuantity = ref<number | string>(1)
   const ticketBalance = ref(0)
-  let sequence = 0
-  onScopeDispose(() => (sequence += 1))
+  const latest = useLatest()
 
   const maximum = computed(() => goods[props.kind].maximum)
   const quantity = computed(() =>
@@ -42,18 +42,18 @@ export function useQuote(props: PaymentProps, enabled: () => boolean) {
   }
 
   async function loadQuote() {
-    const own = ++sequence
+    const run = latest.begin()
     if (!enabled()) return void (loading.value = false)
     try {
       const [price, listed] = await Promise.all([fetchPrice(), api.listPaymentMethods()])
-      if (own !== sequence) return
+      if (run.aborted) return
       offer.value = price.offer ?? null
       ticketBalance.value = price.balance ?? ticketBalance.value
       methods.value = listed
       if (!listed.some(({ code }) => code === methodCode.value)) methodCode.value = listed[0]?.code ?? ''
       error.value = listed.length ? '' : '暂时没有可用的支付方式，请稍后再试'
     } catch (failure) {
-      if (own !== sequence) return
+      if (run.aborted) return
       error.value = failureText(failure, '价格加载失败')
     }
     loading.value = false

@@ -1,13 +1,12 @@
 import { reactive, watch } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags } from '../../core/data'
-import { useAlive } from '../alive'
+import { featureFlags, useLatest } from '../../core/data'
 
 const MOST_AT_ONCE = 4
 
 /** The monthly fee of each club, asked for once, a few at a time, the selected club first. */
 export function useClubPrices(clubIds: () => number[], selected: () => number | null) {
-  const alive = useAlive()
+  const owner = useLatest().begin()
   const prices = reactive(new Map<number, number | 'loading' | 'unavailable'>())
   let running = 0
 
@@ -19,7 +18,7 @@ export function useClubPrices(clubIds: () => number[], selected: () => number | 
       .then(({ membership }) => membership.price_cents)
       .catch(() => 'unavailable' as const)
     running -= 1
-    if (!alive()) return
+    if (owner.aborted) return
     prices.set(id, price)
     fetchNextPrices()
   }

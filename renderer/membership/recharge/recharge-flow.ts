@@ -1,6 +1,6 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
-import { accountEpoch, featureFlags, useAccount } from '../../core/data'
+import { accountEpoch, featureFlags, useAccount, useLatest } from '../../core/data'
 import { goToClub } from '../club-page'
 import { myMembership } from '../my-membership'
 import type { PaymentPaid } from '../payment/payment-props'
@@ -24,6 +24,7 @@ export function useRechargeFlow(close: () => void) {
   const receipt = shallowRef<Receipt>()
   const navigating = ref(false)
   const navigationError = ref('')
+  const latest = useLatest()
 
   function advance(next: Step) {
     if (featureFlags.ticket_usage || featureFlags.payments) step.value = next
@@ -44,12 +45,12 @@ export function useRechargeFlow(close: () => void) {
 
   async function openClubPage() {
     if (!club.value || navigating.value) return
-    const epoch = accountEpoch.value
+    const navigation = latest.begin()
     navigating.value = true
     navigationError.value = ''
     const arrived = await goToClub(router, club.value.id)
     navigating.value = false
-    if (epoch !== accountEpoch.value) return
+    if (navigation.aborted) return
     if (arrived) close()
     else navigationError.value = '未能打开俱乐部，请重试'
   }

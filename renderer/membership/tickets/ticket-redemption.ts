@@ -1,8 +1,7 @@
 import { computed, onMounted, reactive, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags } from '../../core/data'
+import { featureFlags, useLatest } from '../../core/data'
 import { failureText } from '../../ui'
-import { useAlive } from '../alive'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
 import { fetchTicketStatus, useTicketStatus } from './ticket-status'
@@ -30,7 +29,6 @@ export function useTicketRedemption(
   quantity: MaybeRefOrGetter<number | string>,
   { redeemed, unavailable, blocked }: Options,
 ) {
-  const alive = useAlive()
   const status = useTicketStatus(() => featureFlags.ticket_usage)
   const checking = ref(true)
   const checked = ref(false)
@@ -41,7 +39,8 @@ export function useTicketRedemption(
   /** How things stood before a redemption that the server has not refused, and so may have carried out. */
   const before = shallowRef<{ balance: number; membership: MembershipSnapshot }>()
   const replyLost = ref(false)
-  let checks = 0
+  const checks = useLatest()
+  const redemptions = useLatest()
 
   // The balance from `before`, because the server may have taken the tickets although its reply was lost: with what is
   // left the user could not send the redemption again, and would be offered a payment.
@@ -60,7 +59,7 @@ export function useTicketRedemption(
   })
 
   async function checkBalance() {
-    const check = ++checks
+    const check = checks.begin()
     checking.value = true
     checked.value = false
     error.value = ''
@@ -68,7 +67,7 @@ export function useTicketRedemption(
       (answer) => (answer ? '' : '未能读取日卡余额，请重试'),
       (reason: unknown) => failureText(reason, '读取日卡余额失败，请重试'),
     )
-    if (!alive() || check !== checks) return
+    if (check.aborted) return
     error.value = failure
     checked.value = !failure
     checking.value = false
@@ -79,6 +78,7 @@ export function useTicketRedemption(
     const club = clubId()
     if (club === null || !canRedeem.value) return
     const days = Number(toValue(quantity))
+    const redemption = redemptions.begin()
     busy.value = true
     error.value = ''
     requestId ??= crypto.randomUUID()
@@ -95,7 +95,7 @@ export function useTicketRedemption(
       else before.value = undefined
       return
     }
-    if (alive()) redeemed({ accessUntil, days })
+    if (!redemption.aborted) redeemed({ accessUntil, days })
   }
 
   // The account shows the days that were asked for: the same request once more only fetches the lost reply.

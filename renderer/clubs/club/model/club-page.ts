@@ -3,7 +3,7 @@ import { storeToRefs } from 'pinia'
 import { computed, onScopeDispose, ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { membershipState } from '../../../core/club-membership'
-import { accountEpoch } from '../../../core/data'
+import { accountEpoch, useLatest } from '../../../core/data'
 import { useResource } from '../../../core/resources'
 import { useSession } from '../../../core/session'
 import { useWorkspace } from '../../../core/workspace'
@@ -48,21 +48,17 @@ export function useClubPage() {
   })
   const joinedClub = computed(() => myClubs.value.find(({ club_id }) => club_id === clubId.value))
 
-  let visits = 0
+  const visits = useLatest()
+  /** Aborted as soon as the same user no longer looks at the same club. */
+  let visit = visits.begin()
   const resets: (() => void)[] = []
   function leave() {
-    visits += 1
+    visit = visits.begin()
     for (const reset of resets) reset()
   }
-  // At once, so that after a wait one question to `visit` answers for the club, the account and the page.
+  // At once, so that after a wait one question to the visit answers for the club, the account and the page.
   watch([clubId, accountEpoch, () => session.value?.id], leave, { flush: 'sync' })
   onScopeDispose(leave)
-
-  /** Called before a wait; what it returns says afterwards whether the same user still looks at the same club. */
-  function visit(): () => boolean {
-    const own = visits
-    return () => own === visits
-  }
 
   return {
     router,
@@ -79,7 +75,7 @@ export function useClubPage() {
     banned: computed(() => Boolean(joinedClub.value?.banned_at)),
     /** Why the last step failed; the screen shows it as a notice. */
     channelError: ref(''),
-    visit,
+    visit: () => visit,
     /** What was begun at one club, or by one user, must not go on at the next. */
     onLeave: (reset: () => void) => void resets.push(reset),
   }

@@ -181,6 +181,15 @@ describe('the steward’s conversation', () => {
   })
 })
 
+test('a refresh that the user asked for tells why it failed, and the list stays', async () => {
+  served.answers['GET /clubs/1/gatherings'] = () => ({ items: [{ id: 1, starts_at: at(DAY) }] })
+  await visit()
+  served.answers['GET /clubs/1/gatherings'] = refusal('忙')
+  await model.refreshGatherings()
+  expect([model.channelError, model.refreshingGatherings]).toEqual(['忙', false])
+  expect(model.clubGatherings).toHaveLength(1)
+})
+
 test('a gathering leaves the list at its start, without being asked for again', async () => {
   const items = [
     { id: 1, starts_at: at(-1) },

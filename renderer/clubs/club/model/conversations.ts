@@ -1,7 +1,6 @@
 import { openClubConversation, openStewardConversation, useChat } from '../../../chat'
 import { bridge } from '../../../core/bridge'
 import { accountEpoch, featureFlags } from '../../../core/data'
-import { inTime } from '../../../core/request'
 import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
 import { useStep } from './step'
@@ -15,8 +14,7 @@ export function useClubConversations(page: ClubPage) {
 
   const openChannel = () =>
     runChannel(true, '打开频道失败', async (isCurrent) => {
-      const conversationId =
-        selected.value && (await inTime(openClubConversation(selected.value.id, isCurrent)))
+      const conversationId = selected.value && (await openClubConversation(selected.value.id, isCurrent))
       if (conversationId)
         await bridge().social.open({ view: 'messages', conversationId, focusComposer: true })
     })
@@ -25,8 +23,7 @@ export function useClubConversations(page: ClubPage) {
     const isWanted = () => isCurrent() && !banned.value && (!checkin || featureFlags.club_checkins)
     if (!selected.value || !session.value || !isWanted()) return
     const epoch = accountEpoch.value
-    const opening = openStewardConversation(selected.value, session.value.id, isWanted, checkin)
-    const conversationId = await inTime(opening)
+    const conversationId = await openStewardConversation(selected.value, session.value.id, isWanted, checkin)
     if (!conversationId || !isWanted()) return
     await bridge().social.open({
       view: 'messages',

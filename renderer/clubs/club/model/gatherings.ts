@@ -2,7 +2,6 @@ import type { ClubGathering } from '@vostrala/api/records/clubs'
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../../core/api'
 import { featureFlags, refreshResources } from '../../../core/data'
-import { inTime } from '../../../core/request'
 import { useResource } from '../../../core/resources'
 import { pollWhileVisible, windowVisible } from '../../../ui'
 import type { ClubPage } from './club-page'
@@ -54,7 +53,7 @@ export function useClubGatherings(page: ClubPage) {
 
   const { running: gatheringAction, run } = useStep(page, 0)
   const change = (send: typeof api.joinClubGathering, otherwise: string) => (gatheringId: number) =>
-    run(gatheringId, otherwise, () => inTime(send({ clubId: clubId.value, gatheringId })))
+    run(gatheringId, otherwise, () => send({ clubId: clubId.value, gatheringId }))
 
   return {
     gatheringsQuery: reactive(gatherings),

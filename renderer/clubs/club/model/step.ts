@@ -9,15 +9,15 @@ export function useStep<Mark>(page: ClubPage, idle: Mark) {
 
   async function run(mark: Mark, otherwise: string, work: (isCurrent: () => boolean) => Promise<unknown>) {
     if (running.value !== idle) return
-    const isCurrent = page.visit()
+    const visit = page.visit()
     running.value = mark
     page.channelError.value = ''
     try {
-      await work(isCurrent)
+      await work(() => !visit.aborted)
     } catch (failure) {
-      if (isCurrent()) page.channelError.value = failureText(failure, otherwise)
+      if (!visit.aborted) page.channelError.value = failureText(failure, otherwise)
     }
-    if (isCurrent()) running.value = idle
+    if (!visit.aborted) running.value = idle
   }
   return { running, run }
 }

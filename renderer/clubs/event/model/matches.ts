@@ -2,7 +2,7 @@ import type { EventMatch } from '@vostrala/api/records/events'
 import { computed, reactive, ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { api, isClubStaffConfirmationRequired } from '../../../core/api'
-import { useLatest } from '../../../core/data'
+import { accountSignal, useLatest } from '../../../core/data'
 import { useResource } from '../../../core/resources'
 import { setActiveRoom, useActiveRoom } from '../../../seat'
 import { orderStages, roundLabel } from '../bracket/order'
@@ -29,6 +29,7 @@ export function useEventMatches(
   /** The room, or nothing when the server first wants to hear that the user acts as the club's staff. */
   async function createMatchRoom(title: string, confirmed: boolean) {
     const { id, game } = event.value!
+    const account = accountSignal()
     const matches = await api.listEventRoomMatches(id).catch(() => [])
     const match = matches.find(
       ({ mine, bound_room_id, status }) => mine && !bound_room_id && status !== 'finished',
@@ -44,7 +45,7 @@ export function useEventMatches(
         mode: 'p2p',
       })
       // Who has left this page meanwhile finds the way into the room in the title bar.
-      setActiveRoom(room)
+      if (!account.aborted) setActiveRoom(room)
       return room
     } catch (refusal) {
       if (confirmed || !isClubStaffConfirmationRequired(refusal)) throw refusal

@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../../core/api'
 import { useResource } from '../../../core/resources'
 import type { PageActions } from './actions'
@@ -13,7 +13,7 @@ const registrationTexts: Record<string, string> = {
 }
 
 /** The user's place in the event. */
-export function useEventRegistration({ event }: EventRecord, { run }: PageActions) {
+export function useEventRegistration({ event }: EventRecord, { run, actionError }: PageActions) {
   const registrationsQuery = reactive(
     useResource('my-registrations', [], { enabled: () => event.value !== null }),
   )
@@ -22,6 +22,15 @@ export function useEventRegistration({ event }: EventRecord, { run }: PageAction
   )
   const status = computed(() => registration.value?.status ?? '')
 
+  const signingUp = ref(false)
+  const creatingTeam = ref(false)
+  // A server that was given up on may do it yet: then neither the form nor the failure holds any more.
+  watch([() => registration.value !== undefined, () => registration.value?.team_id], ([signedUp, teamId]) => {
+    if (signedUp) signingUp.value = false
+    if (teamId) creatingTeam.value = false
+    actionError.value = ''
+  })
+
   const dropOut = () => run(() => api.cancelEventRegistration(event.value!.id), '取消失败')
 
   return {
@@ -29,7 +38,8 @@ export function useEventRegistration({ event }: EventRecord, { run }: PageAction
     registration,
     registrationText: computed(() => registrationTexts[status.value] ?? '已报名'),
     roomEligible: computed(() => ['confirmed', 'checked_in'].includes(status.value)),
-    signingUp: ref(false),
+    signingUp,
+    creatingTeam,
     dropOut,
   } satisfies Members
 }

@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive } from 'vue'
 import { api } from '../../../core/api'
 import { useResource } from '../../../core/resources'
 import type { PageActions } from './actions'
@@ -9,11 +9,7 @@ import type { Registration } from './registration'
 const roleText: Record<string, string> = { captain: '队长', member: '队员', substitute: '替补' }
 
 /** Teams that the players form themselves. */
-export function useEventTeams(
-  { event }: EventRecord,
-  { registration }: Registration,
-  { run }: PageActions,
-) {
+export function useEventTeams({ event }: EventRecord, { registration }: Registration, { run }: PageActions) {
   const eventId = () => event.value?.id ?? 0
   const teamsQuery = reactive(
     useResource('event-teams', () => [eventId()], {
@@ -35,7 +31,6 @@ export function useEventTeams(
     isCaptain: computed(() => myTeam.value !== null && registration.value?.role === 'captain'),
     roleText,
     teamFull,
-    creatingTeam: ref(false),
     joinTeam: (teamId: number, role: 'member' | 'substitute') =>
       run(() => api.joinEventTeam({ id: eventId(), team_id: teamId, role }), '加入失败'),
     leaveTeam: () => run(() => api.leaveEventTeam(eventId()), '退出失败'),

@@ -1,7 +1,8 @@
 import type { EventMatch, MatchResultEntry, MatchResultRequest } from '@vostrala/api/records/events'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
+import { findEffect, isOutcomeUnknown } from '../../../core/api/outcome'
+import { useLatest } from '../../../core/data'
 import { readAsDataUrl } from '../../../core/data-url'
-import { inTime } from '../../../core/request'
 import { failureText, useImageCrop } from '../../../ui'
 
 export interface ResultReportProps {
@@ -19,7 +20,6 @@ export interface ResultReportProps {
 
 const LARGEST_SCORE = 2_147_483_647
 const LARGEST_PICTURE = 2 * 1024 * 1024
-const SLOW_UPLOAD_MS = 120_000
 export const evidenceTypes = ['image/png', 'image/jpeg']
 
 const emptyDraft = () => ({
@@ -47,34 +47,31 @@ export function useResultReport(props: ResultReportProps) {
   const success = ref('')
   const { crop, cancel, cropping } = useImageCrop()
 
+  const isUnderReview = (matchId: number) =>
+    reports.value?.some(({ match_id, status }) => match_id === matchId && status === 'pending') ?? false
   const submittable = computed(() => {
     const { matches, teamId, eligible, active } = props
     if (!eligible || !active || !teamId) return []
-    const waiting = reports.value?.filter(({ status }) => status === 'pending') ?? []
     return matches.filter(
       ({ id, status, home_team_id: home, away_team_id: away }) =>
-        home &&
-        away &&
-        [home, away].includes(teamId) &&
-        status !== 'finished' &&
-        !waiting.some(({ match_id }) => match_id === id),
+        home && away && [home, away].includes(teamId) && status !== 'finished' && !isUnderReview(id),
     )
   })
   const selected = computed(() => submittable.value.find(({ id }) => String(id) === selection.value))
 
   // What was asked before a report went out doesn't know of it.
-  let latest = 0
+  const latest = useLatest()
   async function load() {
-    const own = ++latest
+    const run = latest.begin()
     loading.value = true
     error.value = ''
     try {
-      const { items = [] } = await inTime(props.load())
-      if (own === latest) reports.value = items
+      const { items = [] } = await props.load()
+      if (!run.aborted) reports.value = items
     } catch (failure) {
-      if (own === latest) error.value = failureText(failure, '加载提交记录失败')
+      if (!run.aborted) error.value = failureText(failure, '加载提交记录失败')
     } finally {
-      if (own === latest) loading.value = false
+      if (!run.aborted) loading.value = false
     }
   }
   void load()
@@ -109,6 +106,16 @@ export function useResultReport(props: ResultReportProps) {
     }
   }
 
+  /** After a lost answer the report may be under review all the same. */
+  async function send(matchId: number, result: MatchResultRequest) {
+    const hasArrived = () => load().then(() => isUnderReview(matchId))
+    try {
+      await props.submit(matchId, result)
+    } catch (failure) {
+      if (!isOutcomeUnknown(failure) || !(await findEffect(hasArrived))) throw failure
+    }
+  }
+
   async function submit() {
     const match = selected.value
     if (!match || sending.value || reading.value || cropping.value) return
@@ -127,10 +134,12 @@ export function useResultReport(props: ResultReportProps) {
         evidence,
         note,
       }
-      await inTime(props.submit(match.id, result), SLOW_UPLOAD_MS)
+      await send(match.id, result)
       success.value = '结果已提交，审核通过后才会更新正式比分和晋级。'
       Object.assign(draft, emptyDraft())
       await load()
+      // The report is in, whether or not the list of them could be read.
+      error.value = ''
     } catch (failure) {
       error.value = failureText(failure, '提交失败')
     } finally {

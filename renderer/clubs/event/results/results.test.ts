@@ -2,6 +2,7 @@ import type { MatchResultEntry } from '@vostrala/api/records/events'
 import { expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { pass, useServedPage } from '../../../core/api/served-page.fixture'
+import { NoAnswerError } from '../../../core/request'
 import { matchOf } from '../event.fixture'
 import { useResultReport, type ResultReportProps } from './result-report'
 
@@ -57,6 +58,26 @@ test.each([
   expect(error.value).toBe(sent ? '' : '请填写有效的非负整数比分')
   if (sent) expect(props.submit).toHaveBeenCalledExactlyOnceWith(1, expect.objectContaining(sent))
   else expect(props.submit).not.toHaveBeenCalled()
+})
+
+test('a report whose answer got lost is told by the list, and one that is in by no list that fails', async () => {
+  const { props, selection, submit, error, success, submittable } = await open()
+  selection.value = '1'
+  await pass()
+  vi.mocked(props.submit).mockImplementationOnce(async () => {
+    props.load = vi.fn(reported('pending')).mockRejectedValueOnce(new Error('忙'))
+    throw new NoAnswerError()
+  })
+  void submit()
+  await pass(3000)
+  expect([success.value.slice(0, 5), error.value]).toEqual(['结果已提交', ''])
+  expect(submittable.value.map(({ id }) => id)).toEqual([2])
+
+  selection.value = '2'
+  await pass()
+  props.load = vi.fn(() => Promise.reject(new Error('忙')))
+  await submit()
+  expect([success.value.slice(0, 5), error.value]).toEqual(['结果已提交', ''])
 })
 
 test('a screenshot belongs to the match for which it was chosen', async () => {

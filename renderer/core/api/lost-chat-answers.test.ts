@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { api } from '.'
+import { at, pass, useServedPage } from './served-page.fixture'
+
+const served = useServedPage([])
+
+const row = (fields: object) => ({ items: [{ id: 4, muted: false, pinned: true, ...fields }] })
+const nobody = { items: [] }
+const blocked = { items: [{ blocked_user_id: 8 }] }
+
+test.each<[string, () => Promise<unknown>, string, object, object, unknown?]>([
+  [
+    'mute',
+    () => api.updateConversation(4, { muted: true }),
+    'PATCH /conversations/4',
+    row({}),
+    row({ muted: true }),
+  ],
+  ['deletion', () => api.leaveConversation(4), 'DELETE /me/conversations/4', row({}), nobody],
+  [
+    'answer to a member',
+    () => api.resolveClubServiceConversation(4),
+    'POST /conversations/4/resolve',
+    row({ service_pending: true }),
+    row({ service_pending: false }),
+  ],
+  [
+    'pause of the AI',
+    () => api.setClubServiceAIReply(4, true),
+    'POST /conversations/4/ai-reply',
+    row({ ai_paused_until: at(-1000) }),
+    row({ ai_paused_until: at(60_000) }),
+    { ai_paused_until: at(60_000) },
+  ],
+  ['block', () => api.blockUser({ userId: 8 }), 'POST /me/blocks', nobody, blocked, blocked.items],
+  ['end of a block', () => api.unblockUser(8), 'DELETE /me/blocks/8', blocked, nobody],
+])(
+  'a %s whose answer got lost is told by what the server has',
+  async (_case, change, route, before, after, answer) => {
+    const tell = (shown: object) => {
+      for (const look of ['GET /conversations', 'GET /me/blocks']) served.answers[look] = () => shown
+    }
+    tell(before)
+    served.answers[route] = () => new Response('', { status: 504 })
+    const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
+    await pass(3000)
+    await notDone
+
+    tell(after)
+    expect(await change()).toEqual(answer)
+  },
+)
+
+test('a conversation whose opening got no answer is opened by asking again', async () => {
+  const answers = [new Response('', { status: 504 }), { id: 4 }]
+  served.answers['POST /conversations/direct'] = () => answers.shift()
+  expect(await api.openDirectConversation(8)).toEqual({ id: 4 })
+})
