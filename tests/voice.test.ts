@@ -173,7 +173,7 @@ test('another team is not heard, and the microphone comes along', async () => {
 
 test("the host's mute holds, also through a new start of the page", async () => {
   controls().teammates.mute(roomId, guest.id, true)
-  await guest.bar.getByRole('status').getByText('房主已将你静音').waitFor()
+  await guest.bar.getByRole('alert').getByText('房主已将你静音').waitFor()
   await playsNothing(host)
   await guest.page.reload()
   await expect.poll(() => guest.button('房主已将你静音').isDisabled()).toBe(true)

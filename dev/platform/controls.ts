@@ -1,3 +1,4 @@
+import type { Push } from '@vostrala/ws-protocol'
 import type { MediaServer } from '../media'
 import type { Catalog } from './domains/catalog'
 import type { ChatControls } from './domains/chat/controls'
@@ -20,7 +21,6 @@ import type { Support } from './domains/support'
 import type { Telemetry } from './domains/telemetry'
 import type { Faults } from './http/faults'
 import type { Journal } from './http/journal'
-import type { Frame } from './socket/hub'
 import type { World } from './world'
 import { currentTotpCode } from './world/totp'
 
@@ -52,24 +52,31 @@ interface ControlParts {
 /** What tests and start scripts may do with the platform behind the client's back. */
 export function createControls(parts: ControlParts) {
   const { world, faults, journal, setDown, diagnostics, rooms, orders } = parts
-  const { fail, garble, hang, loseReply, slow, clear } = faults
+  const { fail, garble, hang, drop, slow, holdReply, loseReply, struck, abandoned, clear } = faults
   const { qr, oauth, rewards, support, catalog, releases, repairs, telemetry } = parts
   return {
-    /** Sends any frame to every client of the user. */
-    push: (userId: number, frame: Frame) => world.hub.push(userId, frame),
+    /** Sends any push to every client of the user. */
+    push: (userId: number, frame: Push) => world.hub.push(userId, frame),
     /** Closes the user's sockets with a code of the realtime service. */
     closeSocket: (userId: number, code: number, reason?: string) => world.hub.close(userId, code, reason),
     /** The realtime service takes no new connections, while the API goes on. */
     refuseSockets: (on: boolean) => void (world.settings.refuseSockets = on),
-    isConnected: (userId: number) => world.hub.isOnline(userId),
+    /**
+     * The sockets that are open now carry nothing any more, either way, while both ends take them for sound. `flow`
+     * ends that, and what was under way arrives. New ones aren't affected.
+     */
+    stallSockets: world.hub.stall,
+    flow: world.hub.flow,
+    /** Whether the user's client hears of pushes. */
+    isConnected: (userId: number) => world.hub.isHeard(userId),
     /** Ends all logins of the user, as a changed password elsewhere does. */
     revoke(userId: number, message = '登录已失效，请重新登录') {
       world.logins.revoke(userId, message)
       world.hub.close(userId, 4003, message)
     },
 
-    /** Trouble for the next calls of a route like "POST /orders"; `clear` ends it. */
-    next: { fail, garble, hang, loseReply, slow, clear },
+    /** Trouble for the next calls of a route like "POST /orders" or "act.message.send"; `clear` ends it. */
+    next: { fail, garble, hang, drop, slow, holdReply, loseReply, struck, abandoned, clear },
     /** Unreachable at the same address until `up`. */
     down: () => setDown(true),
     up: () => setDown(false),

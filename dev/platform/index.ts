@@ -129,7 +129,7 @@ export async function startPlatform({
 
   const hosts = partnerRoutes(world, orders)
   const server = createServer({ tls, world, api, site, hosts, faults, journal })
-  serveSocket(server.server, scheme, world, chat, rooms.voice, media)
+  serveSocket(server.server, scheme, world, chat, rooms.voice, media, faults)
   address = await server.listen(port)
 
   return {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { request } from 'node:http'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { connect, enter } from './client'
@@ -32,6 +33,72 @@ test('trouble is ordered for the next call of a route only', async () => {
   next.clear()
   await call2
   expect(hanging).toHaveBeenCalledOnce()
+})
+
+test.each([
+  // Known to the sender and stored: at first, and once the trouble is over.
+  ['hang', [false, false], [true, true]],
+  ['drop', [false, false], [false, false]],
+  ['holdReply', [false, true], [true, true]],
+  ['loseReply', [false, true], [false, true]],
+  ['fail', [true, false], [true, false]],
+] as const)('%s means the same for a call and for a frame of the socket', async (kind, before, after) => {
+  const entered = await enter(platform, first())
+  const { next, chat } = platform.controls
+  const id = chat.direct(first().userId, platform.accounts[1]!.userId)
+  const socket = connect(platform, entered)
+  await expect.poll(() => socket.of('ctl.ready')).toHaveLength(1)
+  const answers = new Set<string>()
+  const stateOf = (body: string) => [
+    answers.has(body),
+    chat.messages(id).some((message) => message.body === body),
+  ]
+  for (const route of ['POST /conversations/*', 'act.message.send']) {
+    if (kind === 'fail') next.fail(route, { status: 503 })
+    else next[kind](route)
+  }
+
+  const message = (body: string) => ({ conversation_id: id, body, client_msg_id: randomUUID() })
+  const unanswered = () => {}
+  void entered
+    .call(`POST /conversations/${id}/messages`, message('call'))
+    .then(() => answers.add('call'), unanswered)
+  socket.send('act.message.send', message('frame'), 'frame')
+  // Whoever was served after both shows that they had their chance.
+  const afterBoth = async (ping: string) => {
+    await entered.call('GET /me')
+    socket.send('ctl.ping', {}, ping)
+    await expect.poll(() => socket.of('ctl.pong').map((frame) => frame.id)).toContain(ping)
+    for (const { id: answered } of socket.of('resp')) answers.add(String(answered))
+  }
+  await afterBoth('1')
+  await expect.poll(() => [stateOf('call'), stateOf('frame')]).toEqual([before, before])
+  next.clear()
+  await afterBoth('2')
+  await expect.poll(() => [stateOf('call'), stateOf('frame')]).toEqual([after, after])
+})
+
+test('a silent server: sockets that are open carry nothing, new ones get no welcome, and later all arrives', async () => {
+  const entered = await enter(platform, first())
+  const { controls } = platform
+  const reminded = { type: 'push.event.reminder' } as const
+  const old = connect(platform, entered)
+  await expect.poll(() => old.of('ctl.ready')).toHaveLength(1)
+  controls.stallSockets()
+  controls.next.hang('ctl.auth')
+  controls.push(first().userId, reminded)
+  old.send('ctl.ping', {})
+  const unwelcome = connect(platform, entered)
+  const late = connect(platform, entered)
+  await expect.poll(() => late.of('ctl.ready').length + unwelcome.of('ctl.ready').length).toBe(1)
+  controls.push(first().userId, reminded)
+  await expect.poll(() => late.of(reminded.type).length + unwelcome.of(reminded.type).length).toBe(1)
+  expect([old.of('ctl.pong'), old.of(reminded.type)]).toEqual([[], []])
+
+  controls.next.clear()
+  controls.flow()
+  await expect.poll(() => [old.of('ctl.pong').length, old.of(reminded.type).length]).toEqual([1, 2])
+  await expect.poll(() => late.of('ctl.ready').length + unwelcome.of('ctl.ready').length).toBe(2)
 })
 
 test('while the platform is down nothing answers; afterwards it does at the same address', async () => {

@@ -1,10 +1,9 @@
-import { computed, ref } from 'vue'
-import { onAccountReset } from '../core/data'
+import { computed } from 'vue'
+import { accountState } from '../core/data'
 import { useSession } from '../core/session'
 
 /** For whom the prompt is open: one opened under another account must not show. */
-const owner = ref<number | null>(null)
-onAccountReset(() => (owner.value = null))
+const owner = accountState<number | null>(() => null)
 
 const { currentUser } = useSession()
 const needsRoomRealname = computed(() => currentUser.value?.realname_verified === false)

@@ -1,6 +1,6 @@
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { useVoice } from './session/store'
-import { useRoomTeams } from './teams/store'
+import { useRoomTeams, type TeamsPush } from './teams/store'
 
 export { useRoomTeams, useVoice }
 export { default as VoiceBar } from './bar/VoiceBar.vue'
@@ -21,8 +21,10 @@ export { loadVoiceProcessor } from './processor/load'
 export type { VoiceLevel, VoiceProcessingConfig } from './processor/messages'
 export { previewTeamSound, stopTeamSounds, teamSoundPreviewing, teamSoundsEnabled } from './teams/sounds'
 
-export const applyRoomTeams = (frame: ServerFrame): void => useRoomTeams().apply(frame)
+export const applyRoomTeams = (push: TeamsPush): void => useRoomTeams().apply(push)
 export const refreshRoomTeams = (): void => void useRoomTeams().refresh()
-export const applyVoicePermission = (frame: ServerFrame): void => useVoice().applyPermission(frame)
-export const applyVoiceMicrophone = (frame: ServerFrame): void => useVoice().applyMicrophone(frame)
-export const applyVoiceState = (frame: ServerFrame): void => useVoice().applyState(frame)
+export const applyVoicePermission = (push: Push<'push.voice.permission'>): void =>
+  useVoice().applyPermission(push)
+export const applyVoiceMicrophone = (push: Push<'push.voice.microphone'>): void =>
+  useVoice().applyMicrophone(push)
+export const applyVoiceState = (push: Push<'push.voice_state'>): void => useVoice().applyState(push)

@@ -2,6 +2,7 @@ import { onScopeDispose, ref, watch } from 'vue'
 import type { VoiceKeyState } from '../../bridge'
 import { mouseButtonCode } from '../../bridge/records/voice-keys'
 import { bridge } from '../core/bridge'
+import { useLatest } from '../core/data'
 import {
   gateMode,
   isPushToTalk,
@@ -27,7 +28,7 @@ function report(pressed: boolean) {
 export function useVoiceKey() {
   const { voiceKey } = bridge()
   const availability = ref<VoiceKeyState['availability']>('unavailable')
-  let latestRequest = 0
+  const latest = useLatest()
 
   function take(state: VoiceKeyState) {
     if (state.code === null || state.code !== watchedKey()) return
@@ -36,13 +37,13 @@ export function useVoiceKey() {
   }
 
   async function configure() {
-    const request = ++latestRequest
+    const run = latest.begin()
     report(false)
     try {
       const state = await voiceKey.configure(watchedKey())
-      if (request === latestRequest) take(state)
+      if (!run.aborted) take(state)
     } catch {
-      if (request !== latestRequest) return
+      if (run.aborted) return
       availability.value = 'unavailable'
       pushToTalkPressed.value = false
     }
@@ -52,7 +53,6 @@ export function useVoiceKey() {
   window.addEventListener('mouseup', stayOnPage)
   watch([gateMode, pushToTalkKey, pushToTalkSuspended], configure, { immediate: true, flush: 'sync' })
   onScopeDispose(() => {
-    latestRequest += 1
     unsubscribe()
     window.removeEventListener('mouseup', stayOnPage)
     pushToTalkPressed.value = false

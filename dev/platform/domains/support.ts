@@ -52,7 +52,7 @@ export function createSupport(world: World, api: Routes) {
     return ticket ?? refuse(404, 'ticket_not_found', '反馈不存在')
   }
 
-  function tell({ id, user_id }: SupportTicket, type: string) {
+  function tell({ id, user_id }: SupportTicket, type: `push.ticket.${'message' | 'status'}`) {
     world.hub.push(user_id, { type, ticket_id: id })
   }
 

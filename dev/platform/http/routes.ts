@@ -11,13 +11,13 @@ type Route =
 
 export type PathMatcher = (method: string, path: string) => Record<string, string> | null
 
-/** Reads "POST /rooms/{id}/join"; without a method it matches any. */
+/** Reads "POST /rooms/{id}/join"; without a method it matches any, and a star stands for any text. */
 export function pathMatcher(route: string): PathMatcher {
   const [first = '', second] = route.split(' ')
   const [method, template] = second === undefined ? ['', first] : [first, second]
   const names: string[] = []
   const pattern = template.split(/(\{\w+\})/).map((part) => {
-    if (!part.startsWith('{')) return part.replace(/[.*+?^$()[\]\\|]/g, '\\$&')
+    if (!part.startsWith('{')) return part.replace(/[.+?^$()[\]\\|]/g, '\\$&').replaceAll('*', '.*')
     names.push(part.slice(1, -1))
     return '([^/]+)'
   })

@@ -14,6 +14,7 @@ import { toWire } from './wire'
 
 const API_BASE = '/api/v1'
 const BODY_LIMIT = 64 * 1024 * 1024
+const GATEWAY_TIMEOUT = new Reply(504, { 'Content-Type': 'text/html' }, 'Gateway Timeout')
 
 /** Exactly what the real platform lets pages send and read; anything else must fail here too. */
 const ALLOWED = 'Authorization, Content-Type, X-Client-Online, X-Overlay-Backends, X-Verification-Session'
@@ -70,14 +71,12 @@ export function createServer({ tls, world, api, site, hosts, faults, journal }: 
     return response.statusCode
   }
 
-  function writeError(response: ServerResponse, error: unknown): number {
+  function refused(error: unknown): Reply {
     if (!(error instanceof Refusal)) world.log(`failed: ${error instanceof Error ? error.stack : error}`)
     const { status, code, message, fields, headers } =
       error instanceof Refusal ? error : new Refusal(500, 'internal', '服务器开小差了')
-    response
-      .writeHead(status, { 'Content-Type': 'application/json', ...headers })
-      .end(JSON.stringify({ error: { code, message, fields } }))
-    return status
+    const body = JSON.stringify({ error: { code, message, fields } })
+    return new Reply(status, { 'Content-Type': 'application/json', ...headers }, body)
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse) {
@@ -102,16 +101,18 @@ export function createServer({ tls, world, api, site, hosts, faults, journal }: 
     const isApi = url.pathname.startsWith(`${API_BASE}/`)
     const path = isApi ? url.pathname.slice(API_BASE.length) : url.pathname
     const routes = hosts(url.hostname) ?? (isApi ? api : site)
-    let entry = null
+    let call: Call
     try {
       const bytes = await readBody(request)
-      const call = new Call(request.method ?? 'GET', path, url.searchParams, request.headers, bytes, origin)
-      entry = journal.begin(call)
-      entry.status = write(response, faults.deliver(call, await run(call, routes)), origin)
+      call = new Call(request.method ?? 'GET', path, url.searchParams, request.headers, bytes, origin)
     } catch (error) {
-      const status = writeError(response, error)
-      if (entry) entry.status = status
+      return write(response, refused(error), origin)
     }
+    const entry = journal.begin(call)
+    response.on('close', () => response.writableFinished || faults.hungUp(call))
+    const result = await run(call, routes).catch(refused)
+    const arrives = await faults.letsReplyThrough(call)
+    entry.status = write(response, arrives ? result : GATEWAY_TIMEOUT, origin)
   }
 
   const handler = (request: IncomingMessage, response: ServerResponse) => void answer(request, response)

@@ -1,3 +1,4 @@
+import type { Push } from '@vostrala/ws-protocol'
 import type { WebSocket } from 'ws'
 import { toWire } from '../http/wire'
 
@@ -14,33 +15,58 @@ export interface Connection {
   origin: string
   /** The club channel that this client looks at without belonging to it; 0 for none. */
   preview: number
+  /** What waits while nothing passes this socket, although it stays open. */
+  stalled: (() => void)[] | null
 }
 
 /** Who is connected right now, and the way to reach them. */
 export function createHub() {
   const connections = new Set<Connection>()
   const of = (userId: number) => [...connections].filter((connection) => connection.userId === userId)
+  function act({ stalled }: Connection, deed: () => void) {
+    if (stalled) stalled.push(deed)
+    else deed()
+  }
   const send = (connection: Connection, frame: Frame) =>
-    connection.socket.send(toWire(frame, connection.origin))
+    act(connection, () => connection.socket.send(toWire(frame, connection.origin)))
 
   return {
     connections,
     add: (connection: Connection) => void connections.add(connection),
     remove: (connection: Connection) => void connections.delete(connection),
     isOnline: (userId: number) => of(userId).length > 0,
+    /** Whether frames pass between the user's client and this service. */
+    isHeard: (userId: number) => of(userId).some(({ stalled }) => !stalled),
     send,
-    push(to: number | Iterable<number>, frame: Frame) {
+    push(to: number | Iterable<number>, frame: Push) {
       for (const userId of typeof to === 'number' ? [to] : new Set(to)) {
         for (const connection of of(userId)) send(connection, frame)
       }
     },
-    broadcast(frame: Frame) {
+    broadcast(frame: Push) {
       for (const connection of connections) send(connection, frame)
     },
     /** Without an online id, every socket of the user. */
     close(userId: number, code: number, reason = '', onlineId?: string) {
       for (const connection of of(userId)) {
-        if (onlineId === undefined || connection.onlineId === onlineId) connection.socket.close(code, reason)
+        if (onlineId !== undefined && connection.onlineId !== onlineId) continue
+        act(connection, () => connection.socket.close(code, reason))
+      }
+    },
+    /** Nothing passes the sockets that are open now, either way; both ends take them for sound. */
+    stall() {
+      for (const connection of connections) {
+        connection.stalled ??= []
+        connection.socket.pause()
+      }
+    },
+    /** What was under way arrives, in order. */
+    flow() {
+      for (const connection of connections) {
+        const deeds = connection.stalled ?? []
+        connection.stalled = null
+        connection.socket.resume()
+        for (const deed of deeds) deed()
       }
     },
   }

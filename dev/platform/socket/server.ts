@@ -6,21 +6,34 @@ import type { Chat } from '../domains/chat/service'
 import { announcePresence } from '../domains/person'
 import type { Voice } from '../domains/rooms/voice'
 import { loginOf } from '../http/authenticate'
+import { Reply } from '../http/call'
+import type { Faults } from '../http/faults'
 import { Refusal, refuse } from '../http/refusal'
 import type { World } from '../world'
 import type { User } from '../world/people'
-import type { Connection } from './hub'
+import type { Connection, Frame } from './hub'
 
 type Payload = Record<string, unknown>
 type Request = (user: User, payload: Payload, connection: Connection) => unknown
 
-const AUTH_TIME = 10_000
+/** A client's frame. Trouble is ordered for it by its type, in the place of a path. */
+interface Asked {
+  method: 'WS'
+  path: string
+  id: string
+  type: string
+  payload: Payload
+}
 
-function parse(text: string): { id: string; type: string; payload: Payload } | null {
+const AUTH_TIME = 10_000
+const TRY_AGAIN_LATER = 1013
+
+function parse(text: string): Asked | null {
   try {
     const { id, type, payload } = JSON.parse(text) as Payload
     if (typeof id !== 'string' || typeof type !== 'string') return null
-    return { id, type, payload: typeof payload === 'object' && payload ? (payload as Payload) : {} }
+    const read = typeof payload === 'object' && payload ? (payload as Payload) : {}
+    return { method: 'WS', path: type, id, type, payload: read }
   } catch {
     return null
   }
@@ -36,6 +49,7 @@ export function serveSocket(
   chat: Chat,
   voice: Voice,
   media: MediaServer,
+  faults: Faults,
 ) {
   const { hub, logins } = world
   const sockets = new WebSocketServer({ noServer: true })
@@ -77,54 +91,77 @@ export function serveSocket(
       socket.close(4001, 'not the current client')
       return null
     }
-    const connection = { socket, userId: found.user.id, onlineId, origin, preview: 0 }
+    const connection = { socket, userId: found.user.id, onlineId, origin, preview: 0, stalled: null }
     hub.add(connection)
-    hub.send(connection, { type: 'ctl.ready', subs: [`user:${found.user.id}`] })
-    announcePresence(world, found.user.id)
     return connection
   }
 
-  async function respond(connection: Connection, id: string, request: Request, payload: Payload) {
-    const user = world.user(connection.userId)
-    if (!user) return
-    try {
-      const result = (await request(user, payload, connection)) ?? {}
-      hub.send(connection, { type: 'resp', id, ok: true, payload: result })
-    } catch (error) {
-      if (!(error instanceof Refusal)) world.log(`failed: ${error instanceof Error ? error.stack : error}`)
-      const { code, message, fields } =
-        error instanceof Refusal ? error : { code: 'internal', message: '服务器开小差了', fields: undefined }
-      hub.send(connection, { type: 'resp', id, ok: false, error: { code, message, fields } })
-    }
+  function refused(id: string, error: unknown): Frame {
+    if (!(error instanceof Refusal)) world.log(`failed: ${error instanceof Error ? error.stack : error}`)
+    const { code, message, fields } =
+      error instanceof Refusal ? error : { code: 'internal', message: '服务器开小差了', fields: undefined }
+    return { type: 'resp', id, ok: false, error: { code, message, fields } }
   }
 
-  function receive(connection: Connection, { id, type, payload }: NonNullable<ReturnType<typeof parse>>) {
-    if (type === 'ctl.ping') return hub.send(connection, { type: 'ctl.pong', id })
+  async function work(connection: Connection, { id, type, payload }: Asked): Promise<Frame | void> {
+    if (type === 'ctl.ping') return { type: 'ctl.pong', id }
     const session = logins.online.get(connection.userId)
     if (session) session.seenAt = world.clock.now()
-    const notice = notices[type]
     const user = world.user(connection.userId)
+    if (!user) return
+    const notice = notices[type]
     if (!notice) {
-      const unknown: Request = () => refuse(400, 'type_unknown', '不支持的请求')
-      return void respond(connection, id, requests[type] ?? unknown, payload)
+      const request = requests[type] ?? (() => refuse(400, 'type_unknown', '不支持的请求'))
+      return { type: 'resp', id, ok: true, payload: (await request(user, payload, connection)) ?? {} }
     }
     try {
-      if (user) notice(user, payload)
+      notice(user, payload)
     } catch {
       // Nobody waits for an answer, and what was left behind (a room, a chat) is no news.
     }
   }
 
+  async function receive(connection: Connection, frame: Asked) {
+    let answer: Frame | void
+    try {
+      const trouble = faults.strike(frame)
+      // Awaiting nothing would mix up frames that come together.
+      if (trouble instanceof Promise) await trouble
+      if (trouble instanceof Reply) return connection.socket.send(trouble.body)
+      answer = await work(connection, frame)
+    } catch (error) {
+      answer = refused(frame.id, error)
+    }
+    if (answer && (await faults.letsReplyThrough(frame))) hub.send(connection, answer)
+  }
+
   sockets.on('connection', (socket: WebSocket, origin: string) => {
     let connection: Connection | null = null
     const patience = setTimeout(() => socket.close(4003, ''), AUTH_TIME).unref()
+
+    async function admit(frame: Asked) {
+      clearTimeout(patience)
+      try {
+        const trouble = faults.strike(frame)
+        if (trouble instanceof Promise) await trouble
+        if (trouble instanceof Reply) return socket.send(trouble.body)
+      } catch {
+        return socket.close(TRY_AGAIN_LATER)
+      }
+      if (socket.readyState !== socket.OPEN) return
+      connection = authenticate(socket, frame.payload, origin)
+      if (!connection) return
+      const { userId } = connection
+      if (await faults.letsReplyThrough(frame))
+        hub.send(connection, { type: 'ctl.ready', subs: [`user:${userId}`] })
+      announcePresence(world, userId)
+    }
+
     socket.on('message', (data) => {
       const frame = parse(String(data))
       if (!frame) return
-      if (connection) return receive(connection, frame)
-      if (frame.type !== 'ctl.auth') return
-      clearTimeout(patience)
-      connection = authenticate(socket, frame.payload, origin)
+      if (connection) void receive(connection, frame)
+      else if (frame.type === 'ctl.auth') void admit(frame)
     })
     socket.on('close', () => {
       clearTimeout(patience)

@@ -1,7 +1,8 @@
-import type { MatchMediaStart } from '@vostrala/api/records/voice'
+import type { MatchMediaStart, MatchMediaStatus } from '@vostrala/api/records/voice'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../core/api'
 import { resetAccountData } from '../../core/data'
+import { NoAnswerError } from '../../core/request'
 import { settle } from '../../login/as-user.fixture'
 import { setActiveRoom } from '../../seat'
 import { pending, useSignedInPage } from '../widgets/shown.fixture'
@@ -85,7 +86,7 @@ beforeEach(async () => {
 })
 
 test('publishes picture and sound, and follows the recorder until it is stopped', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   await start(true)
   expect(service.rooms[0]!.published).toEqual([
     { source: 'screen', simulcast: false },
@@ -101,6 +102,21 @@ test('publishes picture and sound, and follows the recorder until it is stopped'
   expect(capture.error).toContain('服务端录制故障')
   await capture.stop()
   expect([capture.phase, held(), vi.getTimerCount()]).toEqual(['idle', [0, 0, 0], 0])
+})
+
+test('one question at a time goes to the recorder, and the next answer ends the doubt', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  const silent = pending<MatchMediaStatus>()
+  vi.mocked(api.getMatchMediaStatus).mockReturnValueOnce(silent.promise)
+  await start()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(api.getMatchMediaStatus).toHaveBeenCalledOnce()
+  silent.reject(new NoAnswerError())
+  await vi.advanceTimersByTimeAsync(0)
+  const errors = [capture.error]
+  await vi.advanceTimersByTimeAsync(5000)
+  expect([...errors, capture.error]).toEqual(['服务端没有及时响应，请重试', ''])
+  await capture.stop()
 })
 
 test('starts nothing for another room, or beside a running capture', async () => {

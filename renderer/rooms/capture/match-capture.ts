@@ -3,8 +3,7 @@ import { defineStore } from 'pinia'
 import { computed, reactive, watch } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { onAccountReset, storeContainer } from '../../core/data'
-import { inTime } from '../../core/request'
+import { sleepUntil, storeContainer, useLatest } from '../../core/data'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 
@@ -23,61 +22,59 @@ const POLL_MS = 5000
 
 const stopTracks = (stream: MediaStream | null) => stream?.getTracks().forEach((track) => track.stop())
 
+const idle = () => ({
+  phase: 'idle' as MatchCapturePhase,
+  roomId: null as number | null,
+  publisherId: null as number | null,
+  sourceName: '',
+})
+
 const useStore = defineStore('match-capture', () => {
   const { activeRoom } = useActiveRoom()
-  const state = reactive({
-    phase: 'idle' as MatchCapturePhase,
-    roomId: null as number | null,
-    publisherId: null as number | null,
-    sourceName: '',
-    error: '',
-    gameAudio: false,
-  })
+  const state = reactive({ ...idle(), error: '', gameAudio: false })
   let stream: MediaStream | null = null
   let connection: Room | null = null
-  let pollTimer: ReturnType<typeof setInterval> | undefined
-  /** Raised by every start and stop; whoever comes back from a wait under another number has been overtaken. */
-  let generation = 0
-  /** Raised whenever the error is cleared: a failure from before belongs to another capture or room. */
-  let errorClears = 0
+  /** Every start and every stop is a run, and so a new room ends both. */
+  const latest = useLatest()
 
-  function clearError() {
-    errorClears += 1
-    state.error = ''
-  }
-
-  async function poll(publisherId: number) {
-    try {
-      const { recording_status: status } = await api.getMatchMediaStatus(publisherId)
-      if (state.publisherId !== publisherId) return
-      if (status === 'recording' || status === 'ready') state.phase = 'recording'
-      if (status === 'failed') {
-        state.phase = 'fault'
-        state.error = '服务端录制故障，已保存的时段请到赛事后台核对'
+  /** Asks until the capture ends, each time once the answer before has come or failed. */
+  async function followRecorder(publisherId: number, run: AbortSignal) {
+    let doubt = ''
+    while (!run.aborted) {
+      try {
+        const { recording_status: status } = await api.getMatchMediaStatus(publisherId)
+        if (run.aborted) return
+        if (state.error === doubt) state.error = ''
+        if (status === 'recording' || status === 'ready') state.phase = 'recording'
+        if (status === 'failed') {
+          state.phase = 'fault'
+          state.error = '服务端录制故障，已保存的时段请到赛事后台核对'
+        }
+      } catch (failure) {
+        if (run.aborted) return
+        state.error = doubt = failureText(failure, '无法确认服务端录制状态')
       }
-    } catch (failure) {
-      if (state.publisherId === publisherId) state.error = failureText(failure, '无法确认服务端录制状态')
+      await sleepUntil(Date.now() + POLL_MS, run)
     }
   }
 
-  async function stop(): Promise<void> {
-    const own = ++generation
-    const clearsBefore = errorClears
+  /** `reason` tells the user why, when it wasn't they who stopped. */
+  async function stop(reason = ''): Promise<void> {
+    const run = latest.begin()
     const { publisherId } = state
     const room = connection
-    clearInterval(pollTimer)
     stopTracks(stream)
     state.publisherId = stream = connection = null
+    if (reason) state.error = reason
 
-    if (room) await room.disconnect().catch(() => {})
+    await room?.disconnect().catch(() => {})
     try {
-      // Until this ends no capture can start, and in the next room there is no button for a second stop.
-      if (publisherId !== null) await inTime(api.stopMatchMedia(publisherId))
+      if (publisherId !== null) await api.stopMatchMedia(publisherId)
     } catch (failure) {
-      if (clearsBefore === errorClears) state.error = failureText(failure, '停止录制失败')
+      if (!run.aborted && !reason) state.error = failureText(failure, '停止录制失败')
     }
     // A second stop has nothing to wait for, and after it a new capture may be running.
-    if (own === generation) Object.assign(state, { phase: 'idle', roomId: null, sourceName: '' })
+    if (!run.aborted) Object.assign(state, idle())
   }
 
   /** Returns when the picture goes out or the attempt has ended; never throws. */
@@ -88,39 +85,41 @@ const useStore = defineStore('match-capture', () => {
     withGameAudio: boolean,
   ): Promise<void> {
     if (state.phase !== 'idle' || roomId !== activeRoom.value?.id) return
-    const own = ++generation
     // `stop` has released what the store held. What arrives after it is released here, and only that: the store may
     // hold the next capture by then.
-    const overtaken = () => own !== generation
-    const end = () => void (overtaken() || stop())
-    clearError()
-    Object.assign(state, { phase: 'connecting', roomId })
+    const run = latest.begin()
+    const end = () => void (run.aborted || stop())
+    Object.assign(state, { phase: 'connecting', roomId, error: '' })
 
     let step = '选择采集来源'
     try {
       const { name, audio } = await bridge().app.selectMatchCaptureSource(sourceId, withGameAudio)
-      if (overtaken()) return
+      if (run.aborted) return
       Object.assign(state, { sourceName: name, gameAudio: audio })
 
       // Before anything slow: the browser grants a display capture only shortly after a click.
       step = '获取屏幕画面'
       const display = await navigator.mediaDevices.getDisplayMedia({ video: true, audio })
-      if (overtaken()) return stopTracks(display)
+      if (run.aborted) return stopTracks(display)
       stream = display
 
       step = '申请录像'
       const { publisher_id: publisherId, grant } = await api.startMatchMedia(matchId, audio)
-      if (overtaken()) return await api.stopMatchMedia(publisherId)
+      if (run.aborted) {
+        // The next capture of the same match may have been given it too.
+        if (publisherId !== state.publisherId) await api.stopMatchMedia(publisherId)
+        return
+      }
       state.publisherId = publisherId
 
       const { Room, RoomEvent, Track } = await import('livekit-client')
-      if (overtaken()) return
+      if (run.aborted) return
       const room = (connection = new Room({ adaptiveStream: true, dynacast: true }))
 
       step = '连接录像服务'
       // The media client gives its first request three seconds, which a machine busy with a game can miss.
       await room.connect(grant.url, grant.token, { maxRetries: 3 })
-      if (overtaken()) return await room.disconnect()
+      if (run.aborted) return await room.disconnect()
       // Only now: a failing `connect` also reports a disconnection, which would end the attempt without a word.
       room.on(RoomEvent.Disconnected, end)
       const [video] = display.getVideoTracks()
@@ -131,21 +130,18 @@ const useStore = defineStore('match-capture', () => {
       step = '推送画面'
       await room.localParticipant.publishTrack(video, { source: Track.Source.ScreenShare, simulcast: false })
       for (const sound of display.getAudioTracks()) {
-        if (overtaken()) return
+        if (run.aborted) return
         await room.localParticipant.publishTrack(sound, { source: Track.Source.ScreenShareAudio })
       }
-      if (overtaken()) return
+      if (run.aborted) return
 
       state.phase = 'publishing'
-      pollTimer = setInterval(() => void poll(publisherId), POLL_MS)
-      void poll(publisherId)
+      void followRecorder(publisherId, run)
     } catch (failure) {
-      if (overtaken()) return
+      if (run.aborted) return
       const text = `${step}失败：${failure instanceof Error ? `${failure.name}: ${failure.message}` : '未知错误'}`
       console.warn('[match-capture]', text)
-      const clearsBefore = errorClears
-      await stop()
-      if (clearsBefore === errorClears) state.error = text
+      await stop(text)
     }
   }
 
@@ -153,9 +149,10 @@ const useStore = defineStore('match-capture', () => {
     () => activeRoom.value?.id,
     (activeId) => {
       if (activeId === state.roomId) return
-      // `clearError` comes second: `stop` then keeps a later failure to itself, which the next room would show.
+      // The next room doesn't wait for this one's publisher, and hears nothing of it.
       if (state.roomId !== null) void stop()
-      clearError()
+      latest.end()
+      Object.assign(state, idle(), { error: '' })
     },
     { flush: 'sync' },
   )
@@ -168,11 +165,9 @@ const useStore = defineStore('match-capture', () => {
     error: computed(() => state.error),
     gameAudio: computed(() => state.gameAudio),
     start,
-    stop,
+    stop: () => stop(),
   }
 })
 
 /** The `match-capture` store: one window or screen at a time, published for the server to record an event match. */
 export const useMatchCapture = () => useStore(storeContainer)
-
-onAccountReset(() => void useMatchCapture().stop())

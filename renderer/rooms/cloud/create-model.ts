@@ -1,13 +1,10 @@
 import type { CloudHost, CloudHostCreateRequest } from '@vostrala/api/records/cloud-hosts'
 import { computed, ref } from 'vue'
 import { api } from '../../core/api'
-import { inTime } from '../../core/request'
+import { fetchResource } from '../../core/resources'
 import { failureText } from '../../ui'
 import { useModpackChoice } from './modpack-choice'
 import { useServerChoice } from './server-choice'
-
-/** Well beyond the half minute that the partner may take. */
-const CREATION_LIMIT_MS = 90_000
 
 export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost) => void) {
   const servers = useServerChoice(roomId)
@@ -38,7 +35,9 @@ export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost
     error.value = ''
     try {
       const request = { egg_type_id: servers.versionId, room_id: roomId(), modpack: chosenModpack() }
-      onCreated(await inTime(api.createCloudHost(request), CREATION_LIMIT_MS))
+      const { items } = await fetchResource('cloud-hosts', [request.room_id])
+      const known = items.map(({ id }) => id)
+      onCreated(await api.createCloudHost(request, known))
     } catch (failure) {
       error.value = failureText(failure, '创建失败，请稍后再试')
     } finally {

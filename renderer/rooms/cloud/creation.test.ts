@@ -8,6 +8,8 @@ import type {
 import { expect, test, vi } from 'vitest'
 import { effectScope } from 'vue'
 import { api } from '../../core/api'
+import { roomApi } from '../../core/api/families'
+import { ConnectionError } from '../../core/request'
 import { settle } from '../../login/as-user.fixture'
 import { pending, useSignedInPage } from '../widgets/shown.fixture'
 import { useCreateModel } from './create-model'
@@ -46,7 +48,14 @@ const detail = (...versions: [loader: string, game_version: string][]) =>
 
 useSignedInPage()
 
+const owns = (...ids: number[]) => ({
+  items: ids.map((id) => ({ id }) as CloudHost),
+  active_count: 1,
+  limit: 2,
+})
+
 async function withPacks() {
+  vi.spyOn(roomApi, 'playerRoomListCloudHosts').mockResolvedValue(owns(8))
   vi.spyOn(api, 'getCloudHostCatalog').mockResolvedValue({ groups })
   const list = vi.spyOn(api, 'listCloudHostModpacks').mockResolvedValue(page('a', 'b'))
   const details = vi.spyOn(api, 'getCloudHostModpack')
@@ -101,7 +110,7 @@ test.each<[string, [string, string][], string, number]>([
 
 test('with packs wanted, creation waits for one and sends it', async () => {
   const { modpack, details, canCreate, create, created } = await withPacks()
-  const send = vi.spyOn(api, 'createCloudHost').mockResolvedValue({ id: 9 } as CloudHost)
+  const send = vi.spyOn(roomApi, 'playerRoomCreateCloudHost').mockResolvedValue({ id: 9 } as CloudHost)
   expect(canCreate.value).toBe(false)
   details.mockRejectedValueOnce(new Error('稍后再试')).mockResolvedValue(detail(['fabric', '1.19.2']))
   await modpack.choose(pack('a'))
@@ -115,6 +124,17 @@ test('with packs wanted, creation waits for one and sends it', async () => {
     { egg_type_id: 5, room_id: 5, modpack: { ...sentPack, loader: 'fabric', game_version: '1.19.2' } },
   ])
   expect(created).toHaveBeenCalledWith({ id: 9 })
+})
+
+test('a host is not rented again because the answer got lost', async () => {
+  const { modpack, create, created, error } = await withPacks()
+  modpack.wanted = false
+  vi.spyOn(roomApi, 'playerRoomCreateCloudHost').mockImplementation(async () => {
+    vi.mocked(roomApi.playerRoomListCloudHosts).mockResolvedValue(owns(9, 8))
+    throw new ConnectionError('cut')
+  })
+  await create()
+  expect([created.mock.calls, error.value]).toEqual([[[{ id: 9 }]], ''])
 })
 
 test('a game without servers keeps neither packs nor the other game’s version', async () => {

@@ -35,17 +35,8 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
   const query = useResource('cloud-game-status', () => [roomId(), hostId(), hostStatus()], {
     enabled,
     staleTime: STALE_MS,
+    autoRefetch: REFETCH_MS,
   })
-
-  watch(
-    enabled,
-    (on, _before, onCleanup) => {
-      if (!on) return
-      const timer = setInterval(() => void query.refetch(), REFETCH_MS)
-      onCleanup(() => clearInterval(timer))
-    },
-    { immediate: true },
-  )
 
   const live = computed(() => (enabled.value ? query.data.value : null))
   return {

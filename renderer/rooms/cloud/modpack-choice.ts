@@ -1,6 +1,7 @@
 import type { ModpackDetail, ModpackSummary, ModpackVersion } from '@vostrala/api/records/cloud-hosts'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { serverKindOf, takesModpacks } from './game-versions'
 import type { ServerChoice } from './server-choice'
@@ -25,8 +26,8 @@ export function useModpackChoice(servers: ServerChoice) {
   const versions = computed(() => detail.value?.versions ?? [])
   let loadedPages = 0
   let listedSearch = ''
-  let listGeneration = 0
-  let detailGeneration = 0
+  const latestList = useLatest()
+  const latestDetail = useLatest()
   let typing: ReturnType<typeof setTimeout> | undefined
 
   function emptyList() {
@@ -35,7 +36,7 @@ export function useModpackChoice(servers: ServerChoice) {
   }
 
   async function loadPage(page: number) {
-    const own = ++listGeneration
+    const run = latestList.begin()
     clearTimeout(typing)
     listedSearch = filters.search
     error.value = ''
@@ -49,23 +50,23 @@ export function useModpackChoice(servers: ServerChoice) {
         name: filters.search.trim() || undefined,
         page,
       })
-      if (own !== listGeneration) return
+      if (run.aborted) return
       packs.value = [...(page === 1 ? [] : packs.value), ...reply.records]
       total.value = reply.total_records
       // Only now: a page that failed is asked for again, not skipped.
       loadedPages = page
     } catch (failure) {
-      if (own !== listGeneration) return
+      if (run.aborted) return
       // What is still shown belongs to the filters from before.
       if (page === 1) emptyList()
       error.value = failureText(failure, '整合包列表加载失败')
     } finally {
-      if (own === listGeneration) loading.value = false
+      if (!run.aborted) loading.value = false
     }
   }
 
   function clearChosen() {
-    detailGeneration += 1
+    latestDetail.end()
     chosen.value = detail.value = version.value = null
     versionsLoading.value = false
   }
@@ -82,22 +83,22 @@ export function useModpackChoice(servers: ServerChoice) {
     // The same pack again only after its versions failed to load.
     if (isChosen(pack) && (detail.value || versionsLoading.value)) return
     clearChosen()
-    const own = detailGeneration
+    const run = latestDetail.begin()
     chosen.value = pack
     error.value = ''
     versionsLoading.value = true
     try {
       const reply = await api.getCloudHostModpack(pack.source, pack.pack_id, filters.loader || undefined)
-      if (own !== detailGeneration) return
+      if (run.aborted) return
       detail.value = reply
       const first =
         versions.value.find(({ loader }) => serverKindOf(loader) === servers.type?.name) ?? versions.value[0]
       if (first) chooseVersion(first.version_id)
       else error.value = '这个整合包没有可安装的版本'
     } catch (failure) {
-      if (own === detailGeneration) error.value = failureText(failure, '整合包版本加载失败')
+      if (!run.aborted) error.value = failureText(failure, '整合包版本加载失败')
     } finally {
-      if (own === detailGeneration) versionsLoading.value = false
+      if (!run.aborted) versionsLoading.value = false
     }
   }
 
@@ -120,7 +121,7 @@ export function useModpackChoice(servers: ServerChoice) {
     () => {
       clearChosen()
       if (wanted.value) return void loadPage(1)
-      listGeneration += 1
+      latestList.end()
       clearTimeout(typing)
       emptyList()
       loading.value = false

@@ -4,11 +4,11 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
 import { inTime } from '../../core/request'
+import { useResource } from '../../core/resources'
 import { failureText, useCopied } from '../../ui'
 import { takeCreatedCloudRoom } from '../widgets'
 import { useGameStatus } from './game-status'
 import { connectAddress, hostStatusText, machineStateText, otherRoomOf } from './host-texts'
-import { useOwnHosts } from './own-hosts'
 
 export interface CloudPanelProps {
   room: Pick<RoomDetail, 'id' | 'cloud_host'>
@@ -21,13 +21,15 @@ const UNBINDING = -1
 
 /** `onChanged`: the room's binding is no longer what `props.room` says. */
 export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void) {
-  const error = ref('')
+  const failure = ref('')
   const busyId = ref(0)
   const creating = ref(false)
   const deleteTarget = shallowRef<CloudHost | null>(null)
   const moveTarget = shallowRef<CloudHost | null>(null)
 
-  const list = useOwnHosts(() => props.room.id, error)
+  const own = useResource('cloud-hosts', () => [props.room.id], { enabled: () => props.isHost })
+  const hosts = computed(() => own.data.value.items)
+  const atLimit = computed(() => own.data.value.active_count >= own.data.value.limit)
   const status = useGameStatus(
     () => props.room,
     () => Boolean(props.selfId),
@@ -41,32 +43,35 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
   )
   const webUrl = computed(() => {
     const running = (status.machineState.value || 'running') === 'running'
-    const entry = list.hosts.value.find(({ id }) => id === bound.value?.id)
+    const entry = hosts.value.find(({ id }) => id === bound.value?.id)
     return canManage.value && running ? (entry?.web_url ?? '') : ''
   })
 
-  async function load() {
-    if (!props.isHost || !(await list.load())) return
-    const hasNothing = !bound.value && list.hosts.value.length === 0 && !list.atLimit.value
-    if (hasNothing && takeCreatedCloudRoom(props.room.id)) creating.value = true
-  }
-
-  // Also when the binding changes: the list tells where each host is bound, and its back end only once it is ready.
-  watch([() => props.isHost, () => props.room.id, () => bound.value?.id, () => bound.value?.status], load, {
-    immediate: true,
+  // The list tells where each host is bound, and its back end only once it is ready.
+  watch([() => bound.value?.id, () => bound.value?.status], () => {
+    // The change may be what got no answer.
+    failure.value = ''
+    if (props.isHost) void own.refetch()
   })
+  watch(
+    () => own.status.value === 'success' && !bound.value && hosts.value.length === 0 && !atLimit.value,
+    (hasNothing) => {
+      if (hasNothing && takeCreatedCloudRoom(props.room.id)) creating.value = true
+    },
+    { immediate: true },
+  )
   watch([() => props.isHost, () => props.room.id], () => {
     creating.value = false
     deleteTarget.value = moveTarget.value = null
-    error.value = ''
+    failure.value = ''
   })
 
   /** For the confirmations, which show a failure themselves and would close without it. */
   async function occupy(id: number, operation: () => Promise<unknown>) {
     busyId.value = id
-    error.value = ''
+    failure.value = ''
     try {
-      await inTime(operation())
+      await operation()
     } finally {
       busyId.value = 0
     }
@@ -74,13 +79,17 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
 
   async function run(id: number, operation: () => Promise<unknown>) {
     if (busyId.value) return
-    await occupy(id, operation).catch((failure) => (error.value = failureText(failure, '操作失败，请重试')))
+    await occupy(id, operation).catch((error) => (failure.value = failureText(error, '操作失败，请重试')))
   }
 
   async function bind(hostId: number | null) {
-    await api.setRoomCloudHost(props.room.id, hostId)
-    if (hostId === null) status.reset()
-    onChanged()
+    try {
+      await api.setRoomCloudHost(props.room.id, hostId)
+      if (hostId === null) status.reset()
+    } finally {
+      // After a failure too: nobody knows then which host the server has.
+      onChanged()
+    }
   }
 
   async function openPanel() {
@@ -88,7 +97,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     const { id, game_title } = bound.value
     await run(id, async () => {
       const { url } = await api.openCloudHost(id)
-      await bridge().app.openCloudPanel({ hostId: id, url, title: `${game_title} · 云主机` })
+      await inTime(bridge().app.openCloudPanel({ hostId: id, url, title: `${game_title} · 云主机` }))
     })
   }
 
@@ -96,13 +105,14 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     if (!bound.value || !webUrl.value) return
     const { id, game_title } = bound.value
     await run(id, () =>
-      bridge().app.openCloudHostWeb({ hostId: id, url: webUrl.value, title: `${game_title} · 后台` }),
+      inTime(bridge().app.openCloudHostWeb({ hostId: id, url: webUrl.value, title: `${game_title} · 后台` })),
     )
   }
 
   return {
-    list,
-    error,
+    own,
+    atLimit,
+    error: computed(() => failure.value || own.errorText.value),
     busyId,
     creating,
     deleteTarget,
@@ -114,35 +124,27 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
         ? machineStateText(status.machineState.value)
         : hostStatusText(bound.value?.status ?? ''),
     ),
-    otherHosts: computed(() => list.hosts.value.filter(({ id }) => id !== bound.value?.id)),
+    otherHosts: computed(() => hosts.value.filter(({ id }) => id !== bound.value?.id)),
     canManage,
     webAvailable: computed(() => webUrl.value !== ''),
     address,
     copied,
-    load,
     openPanel,
     openWeb,
-    copyAddress: () => copy(address.value).catch(() => (error.value = '复制失败，请手动选中地址')),
+    copyAddress: () => copy(address.value).catch(() => (failure.value = '复制失败，请手动选中地址')),
     unbind: () => run(UNBINDING, () => bind(null)),
     async use(host: CloudHost) {
       if (otherRoomOf(host, props.room.id)) moveTarget.value = host
       else await run(host.id, () => bind(host.id))
     },
     move: (host: CloudHost) => occupy(host.id, () => bind(host.id)),
-    refresh: (host: CloudHost) =>
-      run(host.id, async () => {
-        list.replace(await api.retryCloudHost(host.id))
-        await load()
-      }),
+    refresh: (host: CloudHost) => run(host.id, () => api.retryCloudHost(host.id)),
     remove: (host: CloudHost) =>
       occupy(host.id, async () => {
         await api.deleteCloudHost(host.id)
-        list.remove(host.id)
-        void load()
         if (host.id === bound.value?.id) onChanged()
       }),
-    onCreated(host: CloudHost) {
-      list.add(host)
+    onCreated() {
       // The server binds a new host to a room that has none.
       if (!bound.value) onChanged()
     },

@@ -2,6 +2,8 @@ import type { CloudGameStatus, CloudHost } from '@vostrala/api/records/cloud-hos
 import type { RoomCloudHostRef } from '@vostrala/api/records/rooms'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../core/api'
+import { roomApi } from '../../core/api/families'
+import { NoAnswerError } from '../../core/request'
 import { control, press, settle, text } from '../../login/as-user.fixture'
 import { markCreatedCloudRoom } from '../widgets'
 import { find, pending, SELF, show, texts, useSignedInPage } from '../widgets/shown.fixture'
@@ -112,7 +114,7 @@ test('a member sees status and address, and manages nothing', async () => {
 })
 
 test('the status is asked for every 15 s, and only while a ready host is bound', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   const props = await open(reference())
   await vi.advanceTimersByTimeAsync(15_000)
   props.room.cloud_host = reference({ status: 'creating' })
@@ -166,9 +168,9 @@ test('a host is taken from another room only after asking', async () => {
 
 test('a failed delete stays in its confirmation', async () => {
   owns(host())
-  vi.spyOn(api, 'deleteCloudHost')
+  vi.spyOn(roomApi, 'playerRoomDeleteCloudHost')
     .mockRejectedValueOnce(new Error('主机正忙'))
-    .mockResolvedValue(undefined as never)
+    .mockResolvedValue()
   await open(null)
   await press('删除云主机')
   await press('删除')
@@ -180,10 +182,10 @@ test('a failed delete stays in its confirmation', async () => {
 
 test('the creation opens by itself once in a room that was just created, also after a failed list', async () => {
   vi.spyOn(api, 'getCloudHostCatalog').mockResolvedValue({ groups: [] })
-  vi.mocked(api.listCloudHosts).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  vi.mocked(api.listCloudHosts).mockRejectedValueOnce(new NoAnswerError())
   markCreatedCloudRoom(5)
   const props = await open(null)
-  expect(text()).toContain('云主机列表加载失败')
+  expect(text()).toContain('服务端没有及时响应，请重试')
   await press('重试')
   expect(text()).toContain('该游戏暂不支持云主机模式')
   await press('取消')

@@ -3,7 +3,6 @@ import { computed, ref, shallowRef, type Ref } from 'vue'
 import { api } from '../../core/api'
 import { useAccount } from '../../core/data'
 import { clubEntry, clubName } from '../../core/directories'
-import { inTime } from '../../core/request'
 import { displayName, friendList, presenceText, refreshFriendsAndRequests } from '../../people'
 import { failureText } from '../../ui'
 import { useInviteCopier } from './invite-copier'
@@ -57,13 +56,11 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
     error.value = ''
     outcome.value = null
     try {
-      const { sent, failed } = await inTime(
-        api.inviteToRoom({
-          roomId: props.room.id,
-          userIds: [...pickedUsers.value],
-          clubIds: [...pickedClubs.value],
-        }),
-      )
+      const { sent, failed } = await api.inviteToRoom({
+        roomId: props.room.id,
+        userIds: [...pickedUsers.value],
+        clubIds: [...pickedClubs.value],
+      })
       outcome.value = {
         sent: sent.length,
         failed: failed.map(({ target, id, reason }) => ({

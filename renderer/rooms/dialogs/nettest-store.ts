@@ -2,9 +2,13 @@ import { defineStore } from 'pinia'
 import { readonly, ref, shallowRef, watch } from 'vue'
 import type { PeerTestReport } from '../../../bridge'
 import { bridge } from '../../core/bridge'
-import { onAccountReset, storeContainer } from '../../core/data'
+import { storeContainer, useLatest } from '../../core/data'
+import { inTime } from '../../core/request'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
+
+/** The helper gives up before; nobody can close the dialog until then. */
+const TEST_MS = 120_000
 
 interface NettestTarget {
   /** In decimal. */
@@ -17,22 +21,23 @@ interface NettestTarget {
 
 const useStore = defineStore('nettest', () => {
   const { activeRoom } = useActiveRoom()
+  const stays = useLatest()
+  let stay = stays.begin()
   const entries = new Map<string, ReturnType<typeof createEntry>>()
-  let generation = 0
 
   function createEntry({ roomId, peerIp }: NettestTarget) {
-    const madeIn = generation
+    const madeIn = stay
     const report = shallowRef<PeerTestReport | null>(null)
     const busy = ref(false)
     const error = ref('')
-    const isCurrent = () => madeIn === generation && roomId === String(activeRoom.value?.id)
+    const isCurrent = () => !madeIn.aborted && roomId === String(activeRoom.value?.id)
 
     async function test() {
       if (busy.value || !isCurrent()) return
       busy.value = true
       error.value = ''
       try {
-        const result = await bridge().overlay.testPeer(roomId, peerIp)
+        const result = await inTime(bridge().overlay.testPeer(roomId, peerIp), TEST_MS)
         if (isCurrent()) report.value = result
       } catch (failure) {
         if (isCurrent()) error.value = failureText(failure, '网络测试失败，请稍后重试')
@@ -45,35 +50,26 @@ const useStore = defineStore('nettest', () => {
       if (!report.value) await test()
     }
 
-    function empty() {
-      report.value = null
-      error.value = ''
-    }
-
-    return {
-      empty,
-      shown: { report: readonly(report), busy: readonly(busy), error: readonly(error), load, test },
-    }
+    return { report: readonly(report), busy: readonly(busy), error: readonly(error), load, test }
   }
 
   function forTarget(target: NettestTarget) {
     const key = JSON.stringify([target.roomId, target.peerId, target.peerIp])
     const entry = entries.get(key) ?? createEntry(target)
     entries.set(key, entry)
-    return entry.shown
+    return entry
   }
 
-  function clear() {
-    generation += 1
-    for (const entry of entries.values()) entry.empty()
-    entries.clear()
-  }
-
-  watch(() => activeRoom.value?.id, clear, { flush: 'sync' })
-  return { forTarget, clear }
+  watch(
+    () => activeRoom.value?.id,
+    () => {
+      stay = stays.begin()
+      entries.clear()
+    },
+    { flush: 'sync' },
+  )
+  return { forTarget }
 })
 
 /** The `nettest` store: the last test of the path to each member, kept while the user stays in the room. */
 export const useNettest = () => useStore(storeContainer)
-
-onAccountReset(() => useNettest().clear())

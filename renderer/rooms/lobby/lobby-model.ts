@@ -109,6 +109,7 @@ export function useLobbyModel() {
   async function refreshRooms(): Promise<void> {
     if (refreshingRooms.value || rooms.loading.value) return
     refreshingRooms.value = true
+    // A server that asks for patience gets it, for minutes; the button doesn't wait for that.
     await Promise.allSettled([inTime(refreshResources(['rooms', 'room-stats'])), lookUp()])
     refreshingRooms.value = false
   }

@@ -2,7 +2,8 @@ import type { QuickMatchRoom } from '@vostrala/api/records/rooms'
 import { beforeEach, expect, test, vi, type MockInstance } from 'vitest'
 import { h, reactive } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags } from '../../core/data'
+import { communityApi } from '../../core/api/families'
+import { featureFlags, refreshLobbyRooms, refreshResources } from '../../core/data'
 import { useWorkspace } from '../../core/workspace'
 import { control, press, text } from '../../login/as-user.fixture'
 import { setActiveRoom } from '../../seat'
@@ -62,6 +63,43 @@ test('a page that no longer exists gives way to the last; each visit starts at t
   await model.refreshRooms()
   await pass()
   expect([model.page, model.pageCount]).toEqual([2, 2])
+})
+
+type Lobby = Awaited<ReturnType<typeof open>>
+test.each<[string, (model: Lobby) => Promise<Lobby | void>]>([
+  ['the button', (model) => model.refreshRooms()],
+  ['a push', () => refreshLobbyRooms([{ game: 'blocks' }], [])],
+  ['the next tick', async () => (await pass(30_000), refreshResources(null, true))],
+  ['coming back', () => (page.close(), open())],
+])('after a refresh that got no answer, %s brings the newest rooms', async (_way, ask) => {
+  const model = await open()
+  list.mockRestore()
+  const silence = (_url: string, { signal }: RequestInit) =>
+    new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)))
+  vi.stubGlobal('fetch', silence)
+  void model.refreshRooms()
+  await pass(31_000)
+  expect([model.refreshingRooms, ids(model.filtered)]).toEqual([false, [1, 2]])
+  vi.stubGlobal('fetch', async () => Response.json(reply([aRoom({ id: 3 })])))
+  const shown = (await ask(model)) ?? model
+  await pass()
+  expect(ids(shown.filtered)).toEqual([3])
+})
+
+test('the rooms of one game never stand under another, also after a rating had all lists fetched anew', async () => {
+  list.mockImplementation(async ({ game } = {}) => reply([aRoom({ title: game })]))
+  const model = await open()
+  for (const game of ['isles', 'blocks']) {
+    model.game = game
+    await pass()
+  }
+  page.close()
+  vi.spyOn(communityApi, 'rateRoom').mockResolvedValue({ score: 5 } as never)
+  await api.rateRoom({ roomId: 7, score: 5 })
+  const back = await open()
+  back.game = 'isles'
+  await pass()
+  expect(back.filtered.map(({ title }) => title)).toEqual(['isles'])
 })
 
 test('the sort by reputation goes with its flag', async () => {

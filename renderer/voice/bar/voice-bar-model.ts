@@ -70,7 +70,7 @@ export function useVoiceBar(props: { compact?: boolean }) {
   return {
     activeRoom,
     joined: computed(() => voice.roomId !== null),
-    notice: computed(() => voice.notice),
+    notices: computed(() => voice.notices),
     voice,
     micPendingLabel,
     speakingLabel,

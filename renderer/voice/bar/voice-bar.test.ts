@@ -49,7 +49,7 @@ test('from a failed join, by the retry, to an open microphone and deafened headp
   const waiting = ['-语音连接恢复后可开关麦克风', '-语音连接恢复后可调整耳机静音']
   expect([bar.text(), buttons(bar)]).toEqual(['公共语音 · 正在连接', waiting])
   await connection.reject(new Error('坏了'))
-  expect(buttons(bar)).toEqual(['重试连接语音', ...waiting])
+  expect(buttons(bar)).toEqual(['重试连接语音', ...waiting, '关闭提示'])
   await bar.get('[role=alert]').trigger('click')
   expect(bar.text()).toBe('公共语音 · 语音连接失败')
 
@@ -72,14 +72,15 @@ test('from a failed join, by the retry, to an open microphone and deafened headp
 })
 
 test('a compact notice asks to be opened, and is not left paused when its bar goes', async () => {
+  await world.enter()
   vi.useFakeTimers()
   const bar = show(true)
-  useVoice().notify('坏了')
+  for (const can_publish of [false, true]) useVoice().applyPermission({ room_id: 7, can_publish })
   await nextTick()
-  await bar.get('[role=alert]').trigger('pointerenter')
-  await bar.get('[role=alert]').trigger('click')
+  await bar.get('[role=status]').trigger('pointerenter')
+  await bar.get('[role=status]').trigger('click')
   vi.advanceTimersByTime(10_000)
-  expect([bar.emitted('open')?.length, useVoice().notice?.text]).toEqual([1, '坏了'])
+  expect([bar.emitted('open')?.length, useVoice().notice?.text]).toEqual([1, '房主已允许你发言'])
   bar.unmount()
   vi.advanceTimersByTime(4000)
   expect(useVoice().notice).toBe(null)

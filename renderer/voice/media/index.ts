@@ -2,6 +2,7 @@
 import type { VoiceToken } from '@vostrala/api/records/voice'
 import { ConnectionState, Room, RoomEvent } from 'livekit-client'
 import { effectScope, onScopeDispose } from 'vue'
+import { inTime } from '../../core/request'
 import { defaultAudioDevice, micConstraints, outputDevice } from '../preferences/settings'
 import type { VoiceContext } from '../session/context'
 import { followDevices } from './devices'
@@ -15,6 +16,10 @@ import { followSpeakers } from './speakers'
  * game can miss that, and a single attempt would then end as "server out of reach".
  */
 const CONNECT_ATTEMPTS = 3
+/** All attempts together. A silent server would take the media client most of a minute. */
+const CONNECT_MS = 30_000
+/** The media client goes on for minutes, in which the user could do nothing about it. */
+const RECONNECT_MS = 60_000
 
 export type MediaRoom = ReturnType<typeof createMediaRoom>
 
@@ -34,6 +39,7 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
   })
   const scope = effectScope(true)
   let hasConnected = false
+  let givingUp: ReturnType<typeof setTimeout> | undefined
 
   const link: Link = {
     ...context,
@@ -47,7 +53,10 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
   }
   const { microphone, devices } = scope.run(() => {
     playRemoteAudio(link, mix)
-    onScopeDispose(() => void mix.close())
+    onScopeDispose(() => {
+      clearTimeout(givingUp)
+      void mix.close()
+    })
     followSpeakers(link)
     const microphone = createMicrophone(link)
     return { microphone, devices: followDevices(link, microphone) }
@@ -58,7 +67,10 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
     if (!hasConnected) return
     if (connection === ConnectionState.Reconnecting || connection === ConnectionState.SignalReconnecting) {
       state.status = 'reconnecting'
+      givingUp ??= setTimeout(onDisconnected, RECONNECT_MS)
     } else if (connection === ConnectionState.Connected) {
+      clearTimeout(givingUp)
+      givingUp = undefined
       state.status = 'connected'
       microphone.resume()
       context.sendVoiceState()
@@ -71,10 +83,11 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
   return {
     microphone,
     async connect({ url, token, ice_servers: iceServers }: VoiceToken) {
-      await room.connect(url, token, {
+      const options = {
         maxRetries: CONNECT_ATTEMPTS,
-        ...(iceServers?.length && { rtcConfig: { iceServers } }),
-      })
+        ...(iceServers.length > 0 && { rtcConfig: { iceServers } }),
+      }
+      await inTime(room.connect(url, token, options), CONNECT_MS)
       hasConnected = true
       if (!scope.active) await room.disconnect()
     },

@@ -142,7 +142,7 @@ describe('a microphone that fails', () => {
       text: '没有麦克风权限，请在系统设置中允许访问',
       action: { label: '打开系统设置' },
     })
-    voice.runNoticeAction()
+    voice.runNoticeAction(voice.notice!.id)
     expect(app.openMicrophoneSettings).toHaveBeenCalled()
     await voice.toggleMic(true)
     expect(isHeard()).toBe(true)

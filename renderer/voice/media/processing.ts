@@ -30,7 +30,7 @@ interface MicrophoneControls {
 
 /** Keeps the processor on the published microphone in step with the settings and the talk key. */
 export function createProcessing(link: Link, microphone: MicrophoneControls) {
-  const { room, state, isCurrent, trace, inform } = link
+  const { room, state, isCurrent, trace, notice, warn } = link
   let processor: VoiceProcessor | undefined
   let chain = Promise.resolve()
   /** Raw tracks that are kept silent until push-to-talk's processor sits on them. */
@@ -74,10 +74,11 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
       onUnavailable(reason) {
         trace('processing.unavailable', { reason })
         if (!isCurrent()) return
-        inform(
+        warn(
           isPushToTalk()
             ? 'AI 降噪暂时用不了，按键说话仍然生效'
             : 'AI 降噪和人声触发暂时用不了，声音会直接发出去',
+          'processing',
         )
       },
     }))
@@ -85,6 +86,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
 
   /** False when the microphone had to be closed for want of it. */
   async function attach(track: LocalAudioTrack): Promise<boolean> {
+    notice.withdraw('processing')
     try {
       holdRawTrack()
       const created = await createVoiceProcessor()
@@ -101,7 +103,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
         link.notify('按键说话没能开启，麦克风已关闭，请重试')
         return false
       }
-      if (storeProcessingConfig()) inform('降噪和语音激活没能开启，声音会直接发出去')
+      if (storeProcessingConfig()) warn('降噪和语音激活没能开启，声音会直接发出去', 'processing')
     }
     return true
   }

@@ -1,5 +1,5 @@
 import type { VoiceParticipantState } from '@vostrala/api/records/voice'
-import { shallowReactive } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import { bridge } from '../../core/bridge'
 import { useAccount } from '../../core/data'
 import { socketReady, socketSend } from '../../core/socket'
@@ -10,6 +10,9 @@ import type { VoiceLevel } from '../processor/messages'
 import { MicClaim } from './mic-claim'
 
 export type VoiceStatus = 'idle' | 'connecting' | 'connected' | 'reconnecting' | 'error'
+
+/** What a notice of the voice may speak of. */
+type VoiceMatter = 'connection' | 'microphone' | 'permission' | 'processing'
 
 export interface VoiceSpeaker {
   identity: string
@@ -51,14 +54,25 @@ export function createVoiceContext() {
   const userId = () => useAccount().currentUser?.id
 
   const inform = (text: string) => notice.show(text, { tone: 'info' })
+  const warn = (text: string, about: VoiceMatter) => notice.show(text, { tone: 'warning', about })
+  // Bad news ends with what it speaks of.
+  watch(
+    () => [state.status === 'error', state.micEnabled, state.canPublish],
+    ([failed, speaking, allowed]) => {
+      if (!failed) notice.withdraw('connection')
+      if (speaking) notice.withdraw('microphone')
+      if (allowed) notice.withdraw('permission')
+    },
+    { flush: 'sync' },
+  )
 
-  function notify(error: unknown): void {
+  function notify(error: unknown, about: VoiceMatter = 'microphone'): void {
     const text = voiceErrorText(error)
     const action = {
       label: '打开系统设置',
       run: () => void bridge().app.openMicrophoneSettings().catch(notify),
     }
-    notice.show(text, text === NO_PERMISSION_TEXT ? { action } : {})
+    notice.show(text, { about, ...(text === NO_PERMISSION_TEXT && { action }) })
   }
 
   function trace(event: string, fields: Record<string, unknown> = {}): void {
@@ -99,6 +113,7 @@ export function createVoiceContext() {
     access: { isGranted: false },
     userId,
     inform,
+    warn,
     notify,
     trace,
     sendVoiceState,

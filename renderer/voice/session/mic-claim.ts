@@ -1,3 +1,5 @@
+import type { Push } from '@vostrala/ws-protocol'
+
 /** Of one account's devices in a room only one may have its microphone open; the server orders their claims. */
 export class MicClaim {
   /** This device's latest claim, "" for none. */
@@ -24,7 +26,7 @@ export class MicClaim {
   }
 
   /** Takes the server's word; true when this device has lost the microphone by it. */
-  apply({ revision, claim_id, request_id }: Record<string, unknown>): boolean {
+  apply({ revision, claim_id, request_id }: Omit<Push<'push.voice.microphone'>, 'type'>): boolean {
     if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 0) return false
     if (typeof claim_id !== 'string') return false
     if (revision > this.revision) {

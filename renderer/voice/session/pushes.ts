@@ -1,20 +1,23 @@
 import type { VoiceParticipantState } from '@vostrala/api/records/voice'
+import type { Push, PushType } from '@vostrala/ws-protocol'
 import { isInOwnChannel } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
 import type { VoiceContext } from './context'
 import { MUTED_BY_HOST_TEXT, type VoiceSession } from './session'
 
-type Payload = Record<string, unknown>
+type Said<Type extends PushType> = Omit<Push<Type>, 'type'>
 
 /** What the server says about the room's voice. */
 export function createPushHandlers(context: VoiceContext, session: VoiceSession) {
-  const { state, wanted, inform } = context
+  const { state, wanted, inform, warn } = context
   const teams = useRoomTeams()
 
-  const inThisRoom = (apply: (payload: Payload) => void) => (payload: Payload) => {
-    if (state.roomId !== null && Number(payload.room_id) === state.roomId)
-      session.whenJoined(() => apply(payload))
-  }
+  const inThisRoom =
+    <T extends { room_id?: unknown }>(apply: (payload: T) => void) =>
+    (payload: T) => {
+      if (state.roomId !== null && Number(payload.room_id) === state.roomId)
+        session.whenJoined(() => apply(payload))
+    }
 
   function closeMicrophone() {
     wanted.mic = false
@@ -22,14 +25,15 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
   }
 
   return {
-    applyPermission: inThisRoom((payload) => {
+    applyPermission: inThisRoom((payload: Said<'push.voice.permission'>) => {
       const canPublish = Boolean(payload.can_publish)
-      if (canPublish !== state.canPublish) inform(canPublish ? '房主已允许你发言' : MUTED_BY_HOST_TEXT)
+      if (canPublish && !state.canPublish) inform('房主已允许你发言')
+      if (!canPublish && state.canPublish) warn(MUTED_BY_HOST_TEXT, 'permission')
       state.canPublish = canPublish
       if (!canPublish) closeMicrophone()
     }),
 
-    applyState: inThisRoom((payload) => {
+    applyState: inThisRoom((payload: Said<'push.voice_state'>) => {
       const participant: VoiceParticipantState = {
         user_id: Number(payload.user_id),
         mic: Boolean(payload.mic),
@@ -42,9 +46,9 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
       state.participants = payload.left === true ? others : [...others, participant]
     }),
 
-    applyMicrophone: inThisRoom((payload) => {
+    applyMicrophone: inThisRoom((payload: Said<'push.voice.microphone'>) => {
       if (Number(payload.user_id) !== context.userId() || !context.claim.apply(payload)) return
-      inform('已在其他设备打开语音，本机麦克风已关闭')
+      warn('已在其他设备打开语音，本机麦克风已关闭', 'microphone')
       closeMicrophone()
     }),
   }

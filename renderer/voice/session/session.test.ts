@@ -1,12 +1,14 @@
 // oxfmt-ignore
 import { hold, settle, token, world } from './voice.fixture'
-import { describe, expect, test } from 'vitest'
+import { afterEach, describe, expect, test, vi } from 'vitest'
 import { resetAccountData, useAccount } from '../../core/data'
 import { gateMode, micOnJoin, micWasOn, outputDevice, outputVolume } from '../preferences/settings'
 import { wasRoomVoiced } from '../preferences/voiced-rooms'
 import { useRoomTeams } from '../teams/store'
 import { captures, mixes, outside, rooms } from './media-client.fixture'
 import { useVoice } from './store'
+
+afterEach(() => void vi.useRealTimers())
 
 const { server, sent, enter, room, moveTo, pushTeams } = world
 const shown = () => ({
@@ -210,6 +212,22 @@ describe('a connection in trouble', () => {
     expect(shown().status).toBe('reconnecting')
     await (how === 'fails' ? change.reject(new Error('队伍已经解散')) : change.resolve(moveTo(5)))
     expect(shown()).toEqual(outcome)
+  })
+
+  test.each([
+    ['first connection', 30_000, () => void hold(outside.connect)],
+    ['reconnection', 60_000, () => void hold(server.getVoiceToken).resolve(token())],
+  ])('a silent media server ends a %s, and the user can try again', async (step, limit, prepare) => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+    prepare()
+    await enter()
+    if (step === 'reconnection') room().emit('ConnectionStateChanged', 'reconnecting')
+    expect(shown().roomId).toBe(7)
+    await vi.advanceTimersByTimeAsync(limit)
+    await settle()
+    expect(shown()).toMatchObject({ status: 'error', roomId: null })
+    await useVoice().join(7)
+    expect(shown().status).toBe('connected')
   })
 
   test("what is pushed while connecting outweighs the token's older word", async () => {

@@ -1,6 +1,7 @@
 import type { VoiceToken } from '@vostrala/api/records/voice'
 import { watch } from 'vue'
 import { getVoiceToken } from '../../core/api/voice'
+import { useLatest } from '../../core/data'
 import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
 import type { MediaRoom } from '../media'
 import { isPushToTalk, micOnJoinWanted } from '../preferences/settings'
@@ -32,8 +33,8 @@ export function createSession(context: VoiceContext) {
   const teams = useRoomTeams()
 
   let media: MediaRoom | null = null
-  /** Raised by every join and every leave; whoever waited and finds another one gives up. */
-  let generation = 0
+  /** Ended by every join and every leave. */
+  const latest = useLatest()
   let joining: { roomId: number; done: Promise<void> } | null = null
   /** Pushes that came while the join was on its way: they are newer than its token. */
   let afterToken: (() => void)[] | null = null
@@ -56,15 +57,14 @@ export function createSession(context: VoiceContext) {
   }
 
   async function open(roomId: number, mic: boolean | undefined, deaf = false) {
-    const own = ++generation
-    const isStale = () => own !== generation || activeRoom.value?.id !== roomId
+    const run = latest.begin()
     Object.assign(state, { roomId, status: 'connecting', error: '' })
     afterToken = []
 
     let room: MediaRoom | undefined
     try {
       const token = await getVoiceToken(roomId)
-      if (isStale()) return
+      if (run.aborted) return
       voicedRoom = roomId
       channel.id = token.channel_id ?? 0
       channel.revision = token.channel_revision ?? 0
@@ -74,15 +74,15 @@ export function createSession(context: VoiceContext) {
         token.can_publish !== false && (mic ?? (isPushToTalk() ? talkIntent : undefined) ?? micOnJoinWanted())
 
       const { createMediaRoom } = await loadMediaClient()
-      if (isStale()) return
+      if (run.aborted) return
       media = room = createMediaRoom(context, handleVoiceDisconnected)
       await room.connect(token)
-      if (isStale()) return
+      if (run.aborted) return
       enter(token)
     } catch (error) {
       if (room === media) media = null
       void room?.close()
-      if (!isStale()) fail(roomId, error)
+      if (!run.aborted) fail(roomId, error)
       return
     }
 
@@ -95,8 +95,8 @@ export function createSession(context: VoiceContext) {
 
   function enter({ can_publish, participants }: VoiceToken) {
     state.canPublish = can_publish !== false
-    if (!state.canPublish) context.inform(MUTED_BY_HOST_TEXT)
-    state.participants = participants ?? []
+    if (!state.canPublish) context.warn(MUTED_BY_HOST_TEXT, 'permission')
+    state.participants = participants
     state.status = 'connected'
     const pushes = afterToken
     afterToken = null
@@ -107,7 +107,7 @@ export function createSession(context: VoiceContext) {
     afterToken = null
     const message = error instanceof Error ? error.message : '加入语音失败'
     Object.assign(state, { roomId: null, status: 'error', error: message })
-    notify(error)
+    notify(error, 'connection')
     if (isRoomGoneError(error)) void refreshActiveRoom(roomId)
   }
 
@@ -117,9 +117,11 @@ export function createSession(context: VoiceContext) {
     if (!keepIntent) {
       if (voicedRoom !== null) talkIntent = isPushToTalk() ? wanted.mic : undefined
       voicedRoom = null
+      // The next room's teams don't wait for this one's last switch.
+      teamChain = Promise.resolve()
       wanted.mic = wanted.deaf = state.switchingTeams = false
     }
-    generation += 1
+    latest.end()
     joining = afterToken = null
     context.sendVoiceState({ left: true })
 
@@ -145,21 +147,19 @@ export function createSession(context: VoiceContext) {
 
   /** The server also ends a connection because the user's team has changed; only otherwise is it a failure. */
   async function handleVoiceDisconnected() {
-    const { roomId } = state
     const left = leave(true)
-    const own = generation
-    const isUnanswered = () => own === generation && activeRoom.value?.id === roomId
+    const run = latest.begin()
     state.status = 'reconnecting'
     await left
     await teams.refresh()
     await teamChain
-    while (isUnanswered() && teams.pending) {
+    while (!run.aborted && teams.pending) {
       await teamChangeSettled()
       await teamChain
     }
-    if (!isUnanswered()) return
+    if (run.aborted) return
     Object.assign(state, { status: 'error', error: LOST_TEXT })
-    notify(LOST_TEXT)
+    notify(LOST_TEXT, 'connection')
   }
 
   async function moveToOwnTeam() {
@@ -179,7 +179,7 @@ export function createSession(context: VoiceContext) {
       // A full leave meanwhile, as at signing out, has the last word.
       if (voicedRoom === roomId) await join(roomId, mic, deaf)
     } finally {
-      state.switchingTeams = false
+      if (voicedRoom === roomId) state.switchingTeams = false
     }
   }
 
@@ -189,7 +189,7 @@ export function createSession(context: VoiceContext) {
     media: () => media,
     followTeam: () => void (teamChain = teamChain.then(moveToOwnTeam).catch(notify)),
     forgetTalkIntent: () => void (talkIntent = undefined),
-    /** At once, or when the join on its way has taken its token's older word. */
+    /** Runs `apply` now, or after the join that is on its way, whose token would overwrite it with an older state. */
     whenJoined: (apply: () => void) => void (afterToken ? afterToken.push(apply) : apply()),
   }
 }

@@ -26,6 +26,7 @@ function followSurroundings({ state, notice, sendVoiceState }: VoiceContext, ses
   watch(
     () => activeRoom.value?.id,
     () => {
+      notice.dismiss()
       void session.leave()
       // Not a second watcher: that one would miss a room that is cleared and set again in one step.
       void nextTick(joinActiveRoom)
@@ -99,7 +100,8 @@ const useStore = defineStore('voice', () => {
     ...toRefs(state),
     channelName,
     trace: context.trace,
-    notice: computed(() => notice.current.value),
+    notice: notice.current,
+    notices: notice.notices,
     dismissNotice: notice.dismiss,
     pauseNotice: notice.pause,
     resumeNotice: notice.resume,

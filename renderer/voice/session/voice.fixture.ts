@@ -58,6 +58,7 @@ const snapshot = (): RoomTeamsSnapshot => ({
 export const token = (part: Partial<VoiceToken> = {}): VoiceToken => ({
   url: 'wss://media.test',
   token: 'token',
+  participants: [],
   ice_servers: [],
   channel_id: ownTeam,
   channel_revision: revision,

@@ -1,4 +1,5 @@
 import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
+import { useLatest } from '../../core/data'
 
 const PAIRED_PUSH_MS = 600
 const POLL_MS = 15_000
@@ -28,7 +29,8 @@ export class TeamSnapshotSync {
   private roomId: number | null = null
   private snapshot: RoomTeamsSnapshot | null = null
   private busy = false
-  /** A reply asked for at another generation was overtaken by a push. */
+  private readonly changes = useLatest()
+  /** Raised by every push: a reply that was asked for before it may be older, and must not undo it. */
   private pushGeneration = 0
   private lastSnapshotAt = 0
   private readonly recentPushes = new Map<string, PushPair>()
@@ -47,6 +49,8 @@ export class TeamSnapshotSync {
     this.recentPushes.clear()
     this.latestMemberOrder = 0
     this.stopAwaiting()
+    this.changes.end()
+    this.setBusy(false)
     this.options.snapshot(null)
   }
 
@@ -105,17 +109,19 @@ export class TeamSnapshotSync {
   async change(userId: number, teamId?: number | null) {
     const { options } = this
     const roomId = options.context()
-    if (roomId === null || this.busy) return
-    this.busy = true
-    options.pending(true)
+    if (roomId === null || !this.enter(roomId) || this.busy) return
+    const run = this.changes.begin()
+    this.setBusy(true)
     try {
       const reply = teamId == null ? options.create(roomId, userId) : options.select(roomId, userId, teamId)
       this.accept(roomId, await reply)
     } catch (error) {
-      if (roomId === options.context()) options.error(error)
+      if (run.aborted) return
+      options.error(error)
+      // The list that the user chose from may be as outdated as the choice was.
+      this.refreshQuietly()
     } finally {
-      this.busy = false
-      options.pending(false)
+      if (!run.aborted) this.setBusy(false)
     }
   }
 
@@ -129,6 +135,10 @@ export class TeamSnapshotSync {
     clearInterval(this.timer)
     this.timer = undefined
     this.stopAwaiting()
+  }
+
+  private setBusy(busy: boolean) {
+    if (busy !== this.busy) this.options.pending((this.busy = busy))
   }
 
   private get revision(): number {

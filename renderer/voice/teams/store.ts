@@ -1,9 +1,10 @@
+import type { Sent } from '@vostrala/api/records/page'
 import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { defineStore } from 'pinia'
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { createRoomTeam, listRoomTeams, setRoomMemberTeam } from '../../core/api/voice'
-import { onAccountReset, storeContainer, useAccount } from '../../core/data'
+import { storeContainer, useAccount } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import { useActiveRoom } from '../../seat'
 import { membershipOf } from './membership'
@@ -11,13 +12,16 @@ import { TeamSnapshotSync } from './snapshot-sync'
 import { createTeamSoundRule } from './sound-rule'
 import { queueTeamSounds, stopTeamSounds } from './sounds'
 
+/** A change of the members comes as both. */
+export type TeamsPush = Push<'push.room.members' | 'push.room.teams'>
+
 /** The server sends null for a list without entries. */
 const complete = ({
   revision,
   teams,
   memberships,
   change,
-}: Partial<RoomTeamsSnapshot>): RoomTeamsSnapshot => ({
+}: Partial<Sent<RoomTeamsSnapshot>>): RoomTeamsSnapshot => ({
   revision: revision ?? 0,
   teams: teams ?? [],
   memberships: memberships ?? [],
@@ -33,13 +37,20 @@ const useStore = defineStore('roomTeams', () => {
 
   const activeRoomId = () => activeRoom.value?.id ?? null
   const soundsFor = createTeamSoundRule()
+  /** Whose team was to change last. */
+  let member = 0
 
   const sync = new TeamSnapshotSync({
     context: activeRoomId,
     fetch: async (roomId) => complete(await listRoomTeams(roomId)),
-    create: async (roomId, userId) => complete(await createRoomTeam(roomId, userId)),
+    create: async (roomId, userId) => {
+      const known = teams.value.map(({ id }) => id)
+      return complete(await createRoomTeam(roomId, userId, known))
+    },
     select: async (roomId, userId, team) => complete(await setRoomMemberTeam(roomId, userId, team)),
     snapshot(next) {
+      // They have been moved since, perhaps by the very request that got no answer.
+      if (next?.change?.member_id === member) error.value = ''
       queueTeamSounds(soundsFor(next, useAccount().currentUser?.id))
       if (!next) stopTeamSounds()
       snapshot.value = next
@@ -54,36 +65,31 @@ const useStore = defineStore('roomTeams', () => {
   /** Moves the user into the team, 0 being none; without one, into a new team. */
   function change(userId: number, toTeamId?: number | null): Promise<void> {
     error.value = ''
+    member = userId
     return sync.change(userId, toTeamId)
   }
 
-  function apply(frame: ServerFrame): void {
-    const roomId = Number(frame.room_id)
-    const pushId = typeof frame.teams_push_id === 'string' ? frame.teams_push_id : undefined
-    if (frame.type === 'push.room.members') sync.membersChanged(roomId, pushId)
-    else if (frame.type === 'push.room.teams')
-      sync.acceptPush(roomId, complete(frame as Partial<RoomTeamsSnapshot>), pushId)
+  function apply(push: TeamsPush): void {
+    const roomId = Number(push.room_id)
+    const pushId = typeof push.teams_push_id === 'string' ? push.teams_push_id : undefined
+    if (push.type === 'push.room.members') sync.membersChanged(roomId, pushId)
+    else sync.acceptPush(roomId, complete(push as Partial<RoomTeamsSnapshot>), pushId)
   }
 
   /** Never fails: the next tick, push or reconnection asks again. */
   const refresh = (): Promise<void> => sync.refresh().catch(() => {})
 
-  function reset() {
-    sync.reset()
-    error.value = ''
-  }
-
   watch(
     activeRoomId,
     () => {
-      reset()
+      sync.reset()
+      error.value = ''
       void refresh()
     },
     { immediate: true, flush: 'sync' },
   )
   watch(socketReady, (isReady) => isReady && refresh())
   sync.start(() => socketReady.value)
-  onAccountReset(reset)
   onScopeDispose(() => {
     sync.dispose()
     stopTeamSounds()

@@ -102,6 +102,23 @@ describe('which snapshot holds', () => {
     expect(fetch).toHaveBeenCalledTimes(polls)
   })
 
+  test('an unanswered change locks the teams of its own room only', async () => {
+    let giveUp!: (why: Error) => void
+    select!.mockReturnValueOnce(new Promise((_resolve, reject) => (giveUp = reject)))
+    const left = sync.change(1, 5)
+    roomId = 8
+    sync.reset()
+    select!.mockResolvedValueOnce(snapshot(2))
+    await sync.change(1, 6)
+    giveUp(new Error('no answer'))
+    await left
+    expect([shown?.revision, pending.mock.calls.flat(), error.mock.calls]).toEqual([
+      2,
+      [true, false, true, false],
+      [],
+    ])
+  })
+
   test('one change at a time; team 0 is chosen like any other, and none makes a new one', async () => {
     select!.mockResolvedValue(snapshot(2))
     create!.mockRejectedValue('full')

@@ -1,4 +1,5 @@
 import type { SentMessage } from '@vostrala/api/records/chat'
+import type { Sent } from '@vostrala/api/records/page'
 import { refuse } from '../../http/refusal'
 import type { World } from '../../world'
 import { MINUTE } from '../../world/clock'
@@ -85,7 +86,7 @@ export function createChat(world: World, checkins: Checkins) {
     return message
   }
 
-  function answerCheckin(thread: Thread, user: User, message: Message): SentMessage {
+  function answerCheckin(thread: Thread, user: User, message: Message): Sent<SentMessage> {
     const { result, greeting, rewards } = checkins.record(user, thread.club_id ?? 0)
     const say = (kind: string, payload: Record<string, unknown>) => post(thread, { kind, payload })
     return {
@@ -96,7 +97,7 @@ export function createChat(world: World, checkins: Checkins) {
     }
   }
 
-  function store(user: User, id: number, outgoing: Outgoing): SentMessage {
+  function store(user: User, id: number, outgoing: Outgoing): Sent<SentMessage> {
     const thread = writableThread(world, id, user.id)
     const { kind, body, payload, client_msg_id } = outgoing
     if (!client_msg_id) refuse(400, 'invalid_argument', '缺少消息编号')
@@ -195,7 +196,7 @@ export function createChat(world: World, checkins: Checkins) {
       return { items, last_seq: messages.at(-1)?.seq ?? 0, people: peopleIn(items) }
     },
 
-    send(user: User, id: number, outgoing: Outgoing): SentMessage {
+    send(user: User, id: number, outgoing: Outgoing): Sent<SentMessage> {
       const losing = answersToLose.get(user.id)
       if (!losing) return store(user, id, outgoing)
       answersToLose.set(user.id, losing - 1)

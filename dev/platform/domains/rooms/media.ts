@@ -25,6 +25,10 @@ export function roomMediaRoutes(world: World, api: Routes, media: MediaServer) {
     return publisher?.userId === user.id ? publisher : refuse(404, 'publisher_not_found', '录像不存在')
   }
 
+  /** One for each user and match: who asks again has lost the answer. */
+  const runningPublisher = (user: User, channel: string) =>
+    [...publishers].find(([, one]) => one.userId === user.id && one.channel === channel && !one.stopped)?.[0]
+
   const picturesArrive = ({ userId, channel }: Publisher) =>
     media
       .members()
@@ -40,8 +44,8 @@ export function roomMediaRoutes(world: World, api: Routes, media: MediaServer) {
   api.signedIn('POST /matches/{id}/media/start', (call, user): MatchMediaStart => {
     if (!openMatch(call.id())) refuse(404, 'match_not_found', '比赛不存在或已结束')
     if (roomOf(world, user.id)?.match_id !== call.id()) refuse(403, 'not_in_room', '你不在这场比赛的房间里')
-    const publisher_id = world.nextId()
     const channel = `match-${call.id()}`
+    const publisher_id = runningPublisher(user, channel) ?? world.nextId()
     publishers.set(publisher_id, { userId: user.id, channel, stopped: false })
     const token = signGrant(mediaGrant(user, channel, true), world.clock.now())
     return { publisher_id, grant: { url: mediaUrl(call), token } }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
+import type { Push } from '@vostrala/ws-protocol'
 import type { World } from '../../world'
 import type { Room } from '../../world/rooms'
 import { memberIds } from './lookup'
@@ -47,7 +48,7 @@ export function createRoomPushes(world: World) {
       })
       lobby(room)
     },
-    state(room: Room, fields: Record<string, unknown>, to = memberIds(room)) {
+    state(room: Room, fields: Omit<Push<'push.room.state'>, 'type' | 'room_id'>, to = memberIds(room)) {
       hub.push(to, { type: 'push.room.state', room_id: room.id, ...fields })
       lobby(room)
     },

@@ -2,8 +2,7 @@ import type { RecentRoom } from '@vostrala/api/records/rooms'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { api } from '../../../core/api'
-import { RECENT_ROOMS_PER_PAGE } from '../../../core/api/rooms'
-import { inTime } from '../../../core/request'
+import { RECENT_ROOMS_PER_PAGE } from '../../../core/api/page-sizes'
 import { useResource } from '../../../core/resources'
 import { useSession } from '../../../core/session'
 import { useCopied } from '../../../ui'
@@ -65,12 +64,6 @@ export function useRecentRoomsModel() {
     }
   }
 
-  async function remoteDismiss({ id }: RecentRoom): Promise<void> {
-    await inTime(api.dismissRoom(id))
-    // The room is gone whatever becomes of the list.
-    await inTime(query.refetch()).catch(() => {})
-  }
-
   return {
     page,
     pageCount,
@@ -83,6 +76,6 @@ export function useRecentRoomsModel() {
     dismissingRoom,
     goPage,
     copyRoom,
-    remoteDismiss,
+    remoteDismiss: ({ id }: RecentRoom) => api.dismissRoom(id),
   }
 }

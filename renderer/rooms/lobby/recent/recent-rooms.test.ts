@@ -2,6 +2,7 @@ import type { RecentRoom } from '@vostrala/api/records/rooms'
 import { expect, test, vi } from 'vitest'
 import { reactive } from 'vue'
 import { api } from '../../../core/api'
+import { roomApi } from '../../../core/api/families'
 import { setActiveRoom } from '../../../seat'
 import { aRoom, becomeStaff, CLUB, holdNext, ME, pass, signIn, useTestPage } from '../../gate/rooms.fixture'
 import { useRecentRoomsModel } from './recent-rooms-model'
@@ -100,7 +101,7 @@ test('a copy shows for two seconds after the last, and nothing of it reaches the
 
 test('a dismissal that fails reaches its dialog; one that succeeds reloads the page', async () => {
   const { model, list } = await open()
-  vi.spyOn(api, 'dismissRoom').mockRejectedValueOnce(new Error('不行')).mockResolvedValue()
+  vi.spyOn(roomApi, 'playerRoomDismissRoom').mockRejectedValueOnce(new Error('不行')).mockResolvedValue()
   await expect(model.remoteDismiss(aRow())).rejects.toThrow('不行')
   await model.remoteDismiss(aRow())
   expect(list).toHaveBeenCalledTimes(2)
