@@ -1,0 +1,136 @@
+import type { Locator, Page } from 'playwright-core'
+import { afterAll, afterEach, describe, expect, test, vi } from 'vitest'
+import { teammates } from '../../dev/platform'
+import { startClient, type Client } from '../client'
+import { holdClock } from '../clock'
+
+/** What becomes of a step's requests. The first are never served; the others are, sooner or later. */
+const troubles = {
+  'get no answer': 'drop',
+  'are served late': 'hang',
+  'lose their answers': 'loseReply',
+} as const
+
+/** No request of these steps may keep its user waiting for longer. */
+const LONGEST_S = 35
+/** A client that was left in the dark looks again, for a server that was still at work. */
+const SECOND_LOOK_S = 10
+
+const host = teammates[0]!.userId
+
+type User = ReturnType<typeof createUser>
+
+/** The same steps for each kind of trouble, each time with a client of its own. */
+export function walk(takeSteps: (user: User) => void) {
+  vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
+  describe.each(Object.entries(troubles))('requests %s', (fate, trouble) =>
+    takeSteps(createUser(fate, trouble)),
+  )
+}
+
+function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubles]) {
+  let client: Client | undefined
+  let page: Page
+  let clock: Awaited<ReturnType<typeof holdClock>>
+
+  const controls = () => client!.platform.controls
+  const account = () => client!.platform.accounts[0]!
+  const seat = () => controls().teammates.roomOf(account().userId)
+  const network = () => page.getByRole('region', { name: '房间网络' }).getByText('房间网络已建立')
+
+  /** All goes well from here on, and the platform's list of requests begins anew. */
+  function calm() {
+    controls().requests.length = 0
+    controls().next.clear()
+    // The question how the last room was would cover the lobby.
+    controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
+  }
+
+  async function start() {
+    client = await startClient({ withHelper: true })
+    calm()
+    clock = await holdClock(client)
+    page = await client.page()
+    page.setDefaultTimeout(15_000)
+  }
+
+  afterEach(async ({ task }) => {
+    if (task.result?.state !== 'fail') return
+    await client?.stop()
+    client = undefined
+  })
+  afterAll(() => client?.stop())
+
+  return {
+    /**
+     * Goes on where the step before has ended. After a failure a new client shows how the rest of the road is; the
+     * first step may begin `outside`, at the sign-in page.
+     */
+    step: (name: string, take: () => Promise<void>, { outside = false } = {}) =>
+      test(`${name}: requests ${fate}`, async () => {
+        if (!client) {
+          await start()
+          if (!outside) await client!.signIn()
+        }
+        await take()
+      }),
+
+    get page() {
+      return page
+    },
+    get client() {
+      return client!
+    },
+    get controls() {
+      return controls()
+    },
+    get account() {
+      return account()
+    },
+    button: (name: string) => page.getByRole('button', { name, exact: true }),
+    link: (name: string) => page.getByRole('link', { name, exact: true }),
+    dialog: (name: string) => page.getByRole('dialog', { name, exact: true }),
+    room: (title: string) => page.getByRole('article', { name: title }),
+    voice: (text: string) => page.getByRole('region', { name: '房间语音控制' }).getByText(text),
+    network,
+
+    /** Where the platform has them. */
+    seat,
+    /** In somebody else's room, unless the step before has led to one. */
+    async sit() {
+      const id = seat() ?? controls().teammates.createRoom(host).id
+      await page.evaluate((to) => void (location.hash = to), `/room/${id}`)
+      await network().waitFor()
+      return id
+    },
+    openRoom: (title: string) => controls().teammates.createRoom(host, { title }).id,
+
+    disturb: (route: string, times?: number) => controls().next[trouble](route, times),
+    /** Until the client has given up on what is in trouble, or for so many seconds where nothing shows that. */
+    async endure(seconds?: number) {
+      const { struck, abandoned } = controls().next
+      await expect.poll(struck).toBeGreaterThan(0)
+      if (seconds) await clock.skip(seconds)
+      else if (trouble !== 'loseReply') {
+        for (let waited = 0; waited < LONGEST_S && !abandoned(); waited += 5) await clock.skip(5)
+        expect(abandoned()).toBeGreaterThan(0)
+      }
+      calm()
+      if (trouble === 'hang') await clock.skip(SECOND_LOOK_S)
+    },
+    /** The platform knows nothing of what was asked, so the user has to ask again. */
+    mustRepeat: trouble === 'drop',
+    /** What the client has posted since the trouble was over. */
+    posted: (path: string) =>
+      controls().requests.filter((call) => call.method === 'POST' && call.path === path),
+    skip: (seconds: number) => clock.skip(seconds),
+    /** Where the client doesn't get there by itself, its user takes the way that it offers. */
+    async reach(goal: Locator, way: Locator) {
+      const offered = way.and(page.locator(':enabled'))
+      await goal.or(offered).first().waitFor()
+      // The way may just be gone, because the client got there by itself.
+      if (!(await goal.isVisible())) await offered.click({ timeout: 5_000 }).catch(() => {})
+      await goal.waitFor()
+    },
+  }
+}
