@@ -2,7 +2,7 @@ import type { SocialPreferences } from '@vostrala/api/records/social'
 import { defineStore } from 'pinia'
 import { api, optimisticPatch } from './api'
 import { storeContainer } from './data'
-import { changeResource, useResource } from './resources'
+import { changeResource, fetchResource, useResource } from './resources'
 
 const useStore = defineStore('social-preferences', () => {
   const stored = useResource('social-preferences', [], {
@@ -18,9 +18,9 @@ const useStore = defineStore('social-preferences', () => {
     send: api.updateSocialPreferences,
   })
 
-  /** Settles once the server's record is here. */
+  /** Settles once the server's record is here. After a failure it is the user who asks, and for them anew. */
   async function load(): Promise<void> {
-    await stored.refresh(true)
+    await fetchResource('social-preferences', [], { force: stored.error.value !== null })
   }
   async function save(changes: Partial<SocialPreferences>): Promise<SocialPreferences> {
     // An edit on top of the defaults would show them as the server's values.

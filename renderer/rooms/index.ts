@@ -20,6 +20,8 @@ export { default as RoomRealnamePrompt } from './RoomRealnamePrompt.vue'
 export const JoinView = () => import('./join-code/JoinView.vue')
 export const LobbyView = () => import('./lobby/LobbyView.vue')
 export const RecentRoomsView = () => import('./lobby/recent/RecentRoomsView.vue')
+export const RoomPage = () => import('./screen/RoomPage.vue')
+/** What the page shows, also without a route: tours put their own room there. */
 export const RoomView = () => import('./screen/RoomView.vue')
 
 export const JoinCodeDialog = defineAsyncComponent(() => import('./join-code/JoinCodeDialog.vue'))

@@ -1,7 +1,7 @@
 import type { ActiveRoom } from '@vostrala/api/records/session'
 import type { Push } from '@vostrala/ws-protocol'
 import { computed } from 'vue'
-import { accountEpoch, refreshRoomDetail, useAccount } from '../core/data'
+import { accountSignal, refreshRoomDetail, useAccount } from '../core/data'
 import { refreshMe } from '../core/session'
 
 const activeRoom = computed(() => useAccount().currentActiveRoom)
@@ -54,13 +54,13 @@ export const isRoomGoneError = (error: unknown): boolean =>
 /** Asks the server after an error that says the room may be gone. */
 export async function refreshActiveRoom(roomId: number): Promise<void> {
   if (activeRoom.value?.id !== roomId) return
-  const epoch = accountEpoch.value
+  const account = accountSignal()
   try {
     await refreshMe()
   } catch {
     return
   }
-  if (epoch !== accountEpoch.value || activeRoom.value?.id === roomId) return
+  if (account.aborted || activeRoom.value?.id === roomId) return
   void refreshRoomDetail(roomId)
   revoked?.(roomId)
 }

@@ -1,5 +1,5 @@
 import { readonly, ref, shallowRef, triggerRef, type Ref } from 'vue'
-import { accountEpoch, onAccountReset } from '../core/data'
+import { accountSignal, onAccountReset } from '../core/data'
 
 /** One entry into one room. */
 export interface JoinAttempt {
@@ -31,7 +31,7 @@ export const cancelledJoinRoomId = readonly(cancelledRoom)
 export const exitingRoom = ref(false)
 
 function createAttempt(roomId: number, body: (attempt: JoinAttempt) => Promise<void>): JoinAttempt {
-  const epoch = accountEpoch.value
+  const account = accountSignal()
   const controller = new AbortController()
   const attempt: JoinAttempt = {
     roomId,
@@ -50,7 +50,7 @@ function createAttempt(roomId: number, body: (attempt: JoinAttempt) => Promise<v
       }),
     check() {
       controller.signal.throwIfAborted()
-      if (epoch !== accountEpoch.value || current.value !== attempt) throw joinCancelled()
+      if (account.aborted || current.value !== attempt) throw joinCancelled()
     },
     async join(call) {
       attempt.joining = call

@@ -47,6 +47,13 @@ test('a failing server or main process is asked again every 5 s, until the room 
   expect(leases()).toHaveLength(3)
 })
 
+test('a main process that never answers is asked again too', async () => {
+  await net.enter(7, leaseFor())
+  holdNext(net.main.want)
+  await pass(65_000)
+  expect(net.main.want).toHaveBeenCalledTimes(3)
+})
+
 test.each([401, 403, 410])('status %i takes the network down and asks for the seat', async (status) => {
   await net.enter(7, leaseFor())
   net.server.lease.mockRejectedValue(new ApiError(status))

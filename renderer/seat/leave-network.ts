@@ -1,7 +1,7 @@
 import { bridge } from '../core/bridge'
 import { captureException } from '../core/errors'
 import { inTime } from '../core/request'
-import { nextTarget } from './currents'
+import { nextTarget } from './generations'
 import { cancelJoinAttempt } from './join-attempt'
 import { mirror } from './overlay-state'
 import { roomNetChoice } from './overlay-target'

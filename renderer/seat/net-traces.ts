@@ -1,7 +1,7 @@
 import type { NetTraceEvent } from '@vostrala/api/records/net'
 import type { OverlayJoinReport, OverlayTrace } from '../../bridge'
 import { reportRoomNet, reportRoomNetEvents } from '../core/api/room-network'
-import { accountEpoch, onAccountReset, useAccount } from '../core/data'
+import { accountSignal, onAccountReset, useAccount } from '../core/data'
 
 /** For each room; beyond it the oldest are dropped. */
 const MOST_WAITING = 200
@@ -33,8 +33,8 @@ export function enqueueNetTrace({ roomId, kind, at, data }: OverlayTrace): void 
   armFlush(FLUSH_MS)
 }
 
-async function sendRoom(roomId: string, epoch: number): Promise<void> {
-  while (epoch === accountEpoch.value && waiting.has(roomId)) {
+async function sendRoom(roomId: string, account: AbortSignal): Promise<void> {
+  while (!account.aborted && waiting.has(roomId)) {
     const batch = waiting.get(roomId)!.slice(0, BATCH_SIZE)
     await reportRoomNetEvents(Number(roomId), batch)
     // Not by position: meanwhile the limit may have dropped some of the batch.
@@ -45,10 +45,11 @@ async function sendRoom(roomId: string, epoch: number): Promise<void> {
 }
 
 async function sendAll(): Promise<void> {
-  const epoch = accountEpoch.value
+  const account = accountSignal()
   let failed = false
-  for (const roomId of Array.from(waiting.keys())) await sendRoom(roomId, epoch).catch(() => (failed = true))
-  if (epoch === accountEpoch.value && waiting.size > 0) armFlush(failed ? RETRY_MS : FLUSH_MS)
+  for (const roomId of Array.from(waiting.keys()))
+    await sendRoom(roomId, account).catch(() => (failed = true))
+  if (!account.aborted && waiting.size > 0) armFlush(failed ? RETRY_MS : FLUSH_MS)
 }
 
 /** Sends what has been traced so far. Never fails: what the server refuses waits for the next time. */

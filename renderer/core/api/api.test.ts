@@ -146,6 +146,12 @@ test('a change refetches what it made stale; a failed one nothing', async () => 
   expect(query).toHaveBeenCalledTimes(2)
 })
 
+test('a change ends as a failed one when another user signs in while it waits for what follows', async () => {
+  const after = () => setToken('another')
+  const change = defineMutation({ send: async () => 'done', invalidates: [], after })
+  await expect(change()).rejects.toMatchObject({ name: 'AbortError' })
+})
+
 describe('a change whose answer got lost', () => {
   const lost = () => new ApiError(504)
 
@@ -171,6 +177,24 @@ describe('a change whose answer got lost', () => {
     ['never done', Infinity, lost(), false],
   ])('is looked for before anybody sends it again: %s', async (_case, after, outcome, shown) => {
     expect(await change(after)).toEqual({ outcome, sent: 1, shown })
+  })
+
+  test('is found when the server has done it after all and refuses the next try', async () => {
+    vi.useFakeTimers()
+    let done = false
+    const refused = new ApiError(409)
+    const send = vi.fn(async () => Promise.reject(refused)).mockRejectedValueOnce(lost())
+    const change = defineMutation({
+      send,
+      invalidates: [],
+      effect: async () => (done ? { answer: 'done' } : null),
+    })
+    const first = expect(change()).rejects.toEqual(lost())
+    await vi.advanceTimersByTimeAsync(10_000)
+    await first
+    await expect(change()).rejects.toBe(refused)
+    done = true
+    expect(await change()).toBe('done')
   })
 
   test.each([

@@ -1,16 +1,19 @@
 import type { Growth, LeaderboardPage, LeaderboardQuery } from '@vostrala/api/records/growth'
 import { communityApi } from './families'
 import { withLists } from './lists'
-import { repeatable } from './mutation'
+import { defineMutation, repeatable } from './mutation'
 
 export const getMyGrowth = async (): Promise<Growth> =>
   withLists(await communityApi.myGrowth(), 'games', 'medals', 'medal_displays')
 
-/** Puts on exactly these titles of a game. */
-export const setMedalDisplay = repeatable(
-  (game: string, normalMedalId: number | null, honorMedalIds: number[]) =>
-    communityApi.setMedalDisplay(game, { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds }),
-)
+const wear = (game: string, normalMedalId: number | null, honorMedalIds: number[]) =>
+  communityApi.setMedalDisplay(game, { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds })
+/** Puts on exactly these titles of a game, so it may be sent twice. */
+export const setMedalDisplay = defineMutation({
+  send: wear,
+  invalidates: ['growth', 'medals', 'player-card'],
+  effect: async (...titles) => ({ answer: await wear(...titles) }),
+})
 
 export const listExpLedger = async (game?: string) =>
   (await communityApi.myExpLedger({ game, page_size: 50 })).items ?? []

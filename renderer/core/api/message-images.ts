@@ -1,5 +1,5 @@
 import type { MessageImageUpload } from '@vostrala/api/records/chat'
-import { accountEpoch } from '../data'
+import { accountSignal } from '../data'
 import { accountSwitched, apiClient } from '../request'
 
 const DEADLINE_MS = 90_000
@@ -15,7 +15,7 @@ export async function uploadMessageImage(
   file: File,
   requestId: string,
 ): Promise<MessageImageUpload> {
-  const epoch = accountEpoch.value
+  const account = accountSignal()
   const deadline = Date.now() + DEADLINE_MS
   for (;;) {
     const form = new FormData()
@@ -26,7 +26,7 @@ export async function uploadMessageImage(
     if (upload.status !== 'processing' || Date.now() >= deadline) throw new Error('图片上传超时，请重试')
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
     // The next post would go out in the name of whoever is signed in now.
-    if (epoch !== accountEpoch.value) throw accountSwitched()
+    if (account.aborted) throw accountSwitched()
   }
 }
 

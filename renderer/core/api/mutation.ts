@@ -1,7 +1,8 @@
 import type { UseQueryEntry } from '@pinia/colada'
-import { accountEpoch, accountKey, queryCache, type ChangeDomain, type ResourceName } from '../data'
+import { ApiError } from '@vostrala/api/error'
+import { accountKey, accountSignal, queryCache, type ChangeDomain, type ResourceName } from '../data'
 import { accountSwitched, inTime } from '../request'
-import { findEffect, isOutcomeUnknown, showTruth } from './outcome'
+import { findEffect, isOutcomeUnknown, lookForEffect, showTruth } from './outcome'
 
 /** How long a change waits for the lists that show it, so that its button isn't free before they do. */
 const SHOWN_MS = 3000
@@ -61,23 +62,33 @@ export function defineMutation<Args extends unknown[], Result>(
   const show = (result: Result | undefined, args: Args) =>
     inTime(invalidateResources(stale(result, args)), SHOWN_MS).catch(() => {})
 
+  /** The account whose last try was given up on. The server may still do it, and then refuses the next one. */
+  let doubted: AbortSignal | undefined
+  const mayBeDone = (error: unknown, account: AbortSignal) =>
+    isOutcomeUnknown(error) || (error instanceof ApiError && doubted === account)
+
   /** What the change has answered, as far as the server shows it. */
-  async function recover(args: Args, error: unknown): Promise<Result> {
-    const epoch = accountEpoch.value
-    const found = effect && (await findEffect(() => effect(...args)))
-    if (epoch !== accountEpoch.value) throw accountSwitched()
+  async function recover(args: Args, error: unknown, account: AbortSignal): Promise<Result> {
+    const find = isOutcomeUnknown(error) ? findEffect : lookForEffect
+    const found = effect && (await find(() => effect(...args)))
+    if (account.aborted) throw accountSwitched()
     if (found) return found.answer
+    doubted = account
     await showTruth(() => show(undefined, args))
     throw error
   }
 
   return async (...args) => {
+    const account = accountSignal()
     const result = await send(...args).catch((error: unknown) => {
-      if (isOutcomeUnknown(error)) return recover(args, error)
+      if (mayBeDone(error, account)) return recover(args, error, account)
       throw error
     })
+    doubted = undefined
     // Neither a list that can't be read nor a failure in what follows undoes the change.
     await Promise.allSettled([show(result, args), (async () => after?.(result, ...args))()])
+    // What the caller does next is not for the next user.
+    if (account.aborted) throw accountSwitched()
     return result
   }
 }

@@ -6,7 +6,7 @@ import { SocketError } from '../socket'
 /** How long a server may still be at work on a request whose answer got lost. */
 const STILL_AT_WORK_MS = 3000
 /** The user has waited for the change already. */
-const LOOK_MS = 10_000
+const LOOK_MS = 5000
 
 /**
  * Whether nobody knows if the server has done what it was asked: no answer came, or one that a gateway gave in its
@@ -18,16 +18,19 @@ export function isOutcomeUnknown(error: unknown): boolean {
   return error instanceof NoAnswerError || error instanceof ConnectionError
 }
 
-/**
- * Looks for what a change has left on the server after its outcome stayed unknown: at once, and a little later again.
- * Nothing means that it hasn't happened, or that the server can't be asked either.
- */
+/** What a change has left on the server. Nothing means that it hasn't happened, or that the server can't be asked. */
+export const lookForEffect = <T>(look: () => Promise<T | null | undefined>): Promise<T | null> =>
+  inTime(look(), LOOK_MS).then(
+    (found) => found ?? null,
+    () => null,
+  )
+
+/** For a change whose outcome stayed unknown: looks at once, and a little later again. */
 export async function findEffect<T>(look: () => Promise<T | null | undefined>): Promise<T | null> {
-  const once = () => inTime(look(), LOOK_MS).catch(() => null)
-  const found = await once()
+  const found = await lookForEffect(look)
   if (found) return found
   await new Promise((resolve) => setTimeout(resolve, STILL_AT_WORK_MS))
-  return (await once()) ?? null
+  return lookForEffect(look)
 }
 
 /**

@@ -11,6 +11,7 @@ export { createReads } from './reads'
 export { notifyResourceChange, onResourceChange } from './resource-changes'
 export { accountKey, type ChangeDomain, type ResourceName } from './resource-names'
 export {
+  refetchResources,
   refreshClubRoomDetails,
   refreshInviteRooms,
   refreshLobbyRooms,

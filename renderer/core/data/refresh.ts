@@ -27,7 +27,7 @@ async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = fal
 
 /**
  * Refreshes what is shown of the named resources and marks the rest stale; null means everything, feature flags
- * included. Never fails.
+ * included. For what happens by itself, such as pushes: they share a fetch that is under way. Never fails.
  */
 export async function refreshResources(names: readonly string[] | null, onlyStale = false): Promise<void> {
   const cache = queryCache()
@@ -37,6 +37,15 @@ export async function refreshResources(names: readonly string[] | null, onlyStal
     ? names.flatMap((name) => entriesOf(name as ResourceName))
     : cache.getEntries({ key: ['account', accountEpoch.value] })
   await Promise.allSettled([flags, refreshEntries(entries, onlyStale)])
+}
+
+/**
+ * Loads what is shown of the named resources again because the user asks for it: a fetch that is under way may hang on
+ * a dead line, so it is dropped and the server asked at once. Never fails.
+ */
+export async function refetchResources(names: readonly ResourceName[]): Promise<void> {
+  const cache = queryCache()
+  await Promise.allSettled(names.map((name) => cache.invalidateQueries({ key: accountKey(name) })))
 }
 
 export const refreshRoomDetail = (roomId: number): Promise<void> =>

@@ -9,6 +9,7 @@ import {
   notifyResourceChange,
   onResourceChange,
   queryCache,
+  refetchResources,
   refreshLobbyRooms,
   refreshResources,
   resetAccountData,
@@ -257,6 +258,24 @@ test('a change during a fetch is fetched after it', async () => {
   answers[1]!(1)
   await settle()
   expect(view.current.data.value).toBe(1)
+})
+
+test('what the user asks for waits for no dead line, nor does what follows by itself', async () => {
+  const { answers, query } = slowQuery<number>({ deaf: true })
+  const view = show(query)
+  void refreshResources(['clubs'])
+  await settle()
+  void refetchResources(['clubs'])
+  await settle()
+  answers[1]!(1)
+  await settle()
+  expect(view.current.data.value).toBe(1)
+
+  void refreshResources(['clubs'])
+  await settle()
+  answers[2]!(2)
+  await settle()
+  expect(view.current.data.value).toBe(2)
 })
 
 test('a fetch that gives way to a newer one is no failure', async () => {

@@ -15,6 +15,7 @@ import { queryCache } from './cache'
 import { outsideComponent } from './outside-component'
 import { accountKey, paramsOf, type ResourceName, type ResourceParam } from './resource-names'
 import { retryAtOf, retryDelay } from './retry-rules'
+import { unlessAborted } from './waits'
 import { changeEntries, putEntry, readEntry } from './write'
 
 type Params = readonly ResourceParam[]
@@ -69,7 +70,9 @@ export function createResources<Defined extends Table>(table: Defined) {
   /** Takes the parameters from the entry itself: another view may refresh it by the query of one that has moved on. */
   function ask<N extends Name>(name: N, { signal, entry }: Parameters<UseQueryOptions['query']>[0]) {
     const params = paramsOf(name, entry.key)
-    return readEntry(entry, () => definitionOf(name).load(params, signal)) as Promise<DataOf<Defined[N]>>
+    // Many loads take no signal. One that was dropped must not keep waiting those who share it.
+    const load = () => unlessAborted(definitionOf(name).load(params, signal), signal)
+    return readEntry(entry, load) as Promise<DataOf<Defined[N]>>
   }
 
   /** Server data of the signed-in account, loaded and kept fresh while the calling view lives. */
@@ -178,13 +181,10 @@ export function createResources<Defined extends Table>(table: Defined) {
         : cache.ensure<DataOf<Defined[N]>>({ key, query: (context) => ask(name, context), retry: 0 })
     let call = force ? cache.fetch(entry) : cache.refresh(entry)
     for (;;) {
-      const asked = entry.pending
       try {
         const { data } = await call
-        // A query that takes no signal runs to its end although a newer fetch has replaced it; the newer one answers.
-        if (entry.pending && entry.pending !== asked) call = entry.pending.refreshCall
-        else if (data !== undefined && epoch === accountEpoch.value) return data
-        else throw new Error('请求已取消')
+        if (data !== undefined && epoch === accountEpoch.value) return data
+        throw new Error('请求已取消')
       } catch (error) {
         if (epoch !== accountEpoch.value) throw new Error('请求已取消', { cause: error })
         // The cache forgets only what it gave up itself: then a newer fetch answers for this one.

@@ -11,6 +11,14 @@ export function waitFor(work: Promise<unknown>, signal: AbortSignal): Promise<vo
   })
 }
 
+/** The work's outcome, or the signal's reason as soon as nobody waits for it any more. */
+export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true })
+    work.then(resolve, reject)
+  })
+}
+
 export async function sleepUntil(time: number, signal: AbortSignal): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const sleep = new Promise((resolve) => (timer = setTimeout(resolve, time - Date.now())))

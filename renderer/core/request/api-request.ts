@@ -107,7 +107,10 @@ async function send(path: string, options: RequestOptions, verificationSession?:
       ...backendHeaders(),
     }
     const text = body === undefined ? undefined : JSON.stringify(body)
-    const reply = await guardedFetch(url.href, { method, headers, body: text, signal }, limitMs)
+    // To fill its cache the browser asks for an address once at a time: behind a call that hangs, the next one to the
+    // same address would wait for twenty seconds.
+    const init: RequestInit = { method, headers, body: text, signal, cache: 'no-store' }
+    const reply = await guardedFetch(url.href, init, limitMs)
     report('response', reply)
     return reply
   } catch (error) {

@@ -1,6 +1,7 @@
 import type { CloudHost, CloudHostCreateRequest } from '@vostrala/api/records/cloud-hosts'
 import { computed, ref } from 'vue'
 import { api } from '../../core/api'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { fetchResource } from '../../core/resources'
 import { failureText } from '../../ui'
 import { useModpackChoice } from './modpack-choice'
@@ -11,6 +12,8 @@ export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost
   const modpack = useModpackChoice(servers)
   const creating = ref(false)
   const error = ref('')
+  /** The hosts that there were before a try without an answer. A server that was only slow has made one since. */
+  let before: number[] | undefined
 
   const canCreate = computed(
     () => !creating.value && servers.versionId > 0 && (!modpack.wanted || modpack.version !== null),
@@ -35,10 +38,12 @@ export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost
     error.value = ''
     try {
       const request = { egg_type_id: servers.versionId, room_id: roomId(), modpack: chosenModpack() }
-      const { items } = await fetchResource('cloud-hosts', [request.room_id])
-      const known = items.map(({ id }) => id)
-      onCreated(await api.createCloudHost(request, known))
+      const { items } = await fetchResource('cloud-hosts', [request.room_id], { force: before !== undefined })
+      const made = before && items.find(({ id }) => !before!.includes(id))
+      before ??= items.map(({ id }) => id)
+      onCreated(made ?? (await api.createCloudHost(request, before)))
     } catch (failure) {
+      if (!isOutcomeUnknown(failure)) before = undefined
       error.value = failureText(failure, '创建失败，请稍后再试')
     } finally {
       creating.value = false

@@ -137,6 +137,20 @@ test('a host is not rented again because the answer got lost', async () => {
   expect([created.mock.calls, error.value]).toEqual([[[{ id: 9 }]], ''])
 })
 
+test('nor because a slow server made it after the user had been told of a failure', async () => {
+  const { modpack, create, created } = await withPacks()
+  modpack.wanted = false
+  const send = vi.spyOn(roomApi, 'playerRoomCreateCloudHost').mockRejectedValue(new ConnectionError('cut'))
+  vi.useFakeTimers()
+  const first = create()
+  await vi.advanceTimersByTimeAsync(10_000)
+  await first
+  vi.mocked(roomApi.playerRoomListCloudHosts).mockResolvedValue(owns(9, 8))
+  await create()
+  vi.useRealTimers()
+  expect([send.mock.calls.length, created.mock.calls]).toEqual([1, [[{ id: 9 }]]])
+})
+
 test('a game without servers keeps neither packs nor the other game’s version', async () => {
   const { servers, modpack, canCreate, shown } = await withPacks()
   servers.selectGroup('empty')

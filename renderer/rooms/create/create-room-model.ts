@@ -1,7 +1,6 @@
 import { ApiError } from '@vostrala/api/error'
 import { computed, ref, watch } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
-import { inTime } from '../../core/request'
 import { useSandlotAccess } from '../../membership'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
@@ -46,7 +45,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
     if (refusal?.fields?.game) void choice.loadGames()
     // Once the page knows what the server knows, the membership panel takes the form's place.
     if (needsMembership.value && refusal?.code === 'membership_required')
-      await inTime(Promise.allSettled([api.refreshMe(), sandlot.catalog.refetch()])).catch(() => {})
+      await Promise.allSettled([api.refreshMe(), sandlot.catalog.refetch()])
   }
 
   async function submit(staffConfirmed = false): Promise<void> {

@@ -1,8 +1,8 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
-import { onScopeDispose, ref, shallowRef, watch } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { api } from '../../core/api'
-import { inTime } from '../../core/request'
+import { useLatest } from '../../core/data'
 import {
   isRoomConnected,
   markOverlayHost,
@@ -25,12 +25,12 @@ export function useRoomOpening(close: () => void) {
   const stage = ref<'create' | 'prepare' | 'enter'>('create')
   const submitting = ref(false)
 
-  let done = false
-  onScopeDispose(() => (done = true))
+  const latest = useLatest()
+  const opening = latest.begin()
 
   function goToRoom(id: number) {
-    if (done) return
-    done = true
+    if (opening.aborted) return
+    latest.end()
     close()
     void router.push(`/room/${id}`)
   }
@@ -53,9 +53,9 @@ export function useRoomOpening(close: () => void) {
     submitting.value = true
     try {
       stage.value = 'create'
-      const { id } = created.value ?? (await inTime(create(request)))
+      const { id } = created.value ?? (await create(request))
       stage.value = 'prepare'
-      const lease = await inTime(requestRoomLease(id))
+      const lease = await requestRoomLease(id)
       stage.value = 'enter'
       await enterReady(id, lease)
       goToRoom(id)

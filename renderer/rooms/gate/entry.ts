@@ -38,7 +38,7 @@ export const joinFailureText = (error: unknown) => failureText(error, '进入房
 /** Joins at once, and turns a refusal into the question that may lift it. */
 async function joinOrAsk(room: RoomDetail, password: string, overtaken: () => boolean): Promise<GateAnswer> {
   try {
-    return await joinRoomWithPassword(room.id, password)
+    return await joinRoomWithPassword(room.id, password, () => !overtaken())
   } catch (error) {
     if (isAbort(error) || overtaken()) return null
     const message = joinFailureText(error)

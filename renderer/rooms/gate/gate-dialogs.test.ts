@@ -43,6 +43,19 @@ test('a wrong password stays in the dialog until the user types again, and is ne
   expect(await answer).toMatchObject({ id: 7 })
 })
 
+test('who gives up while the answer is awaited isn’t seated by it', async () => {
+  const leave = vi.spyOn(roomApi, 'playerRoomLeaveRoom').mockResolvedValue({} as never)
+  const late = holdNext(join)
+  const answer = gate.openPasswordPrompt(room, '88')
+  showPasswordDialog()
+  await press('上车')
+  await press('取消')
+  expect(await answer).toBeNull()
+  late.resolve(room)
+  await pass()
+  expect([leave.mock.calls, useAccount().currentActiveRoom]).toEqual([[[7]], null])
+})
+
 test.each([
   ['club_staff_confirmation_required', gate.staffConfirmPrompt, { password: '88' }],
   ['club_membership_expired', gate.membershipPrompt, { password: '88', mode: 'club_expired' }],

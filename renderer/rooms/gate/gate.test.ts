@@ -1,10 +1,11 @@
-import type { RoomDetail } from '@vostrala/api/records/rooms'
-import { beforeEach, expect, test, vi, type MockInstance } from 'vitest'
+import type { RoomDetail, SettleResult } from '@vostrala/api/records/rooms'
+import { beforeEach, describe, expect, test, vi, type MockInstance } from 'vitest'
 import { roomApi } from '../../core/api/families'
 import { useAccount } from '../../core/data'
+import { ConnectionError } from '../../core/request'
+import { cachedRef } from '../../core/resources'
 import { cancelJoinAttempt, cancelledJoinRoomId, setActiveRoom } from '../../seat'
 import * as gate from '.'
-import { cachedRef } from '../../core/resources'
 import { passwordToStaffConfirm } from './prompts'
 import {
   aRoom,
@@ -184,14 +185,27 @@ test('another account gets neither the seat, nor a password, nor a question, nor
   expect(asked.passed).toBe(false)
 })
 
-test('a join that stalls frees the user, and its late seat still counts', async () => {
-  const reply = holdNext(join)
+test('a join whose answer got lost is no failure: the room shows the seat', async () => {
+  join.mockRejectedValueOnce(new ConnectionError('reset'))
   const run = await enter({ event_id: 3 })
-  await pass(20_000)
-  expect([run.passed, gate.roomGateError.value]).toEqual([false, '服务端没有及时响应，请重试'])
-  reply.resolve(aRoom())
-  await pass()
-  expect(useAccount().currentActiveRoom?.id).toBe(7)
+  load.mockResolvedValue(aRoom({ notice: '' }))
+  await pass(3000)
+  expect([run.passed, useAccount().currentActiveRoom?.id]).toEqual([true, 7])
+})
+
+describe('a seat that comes after the user', () => {
+  test.each<[string, () => unknown, number[][], number | undefined]>([
+    ['has gone elsewhere is given back', () => gate.abandonRoomEntry(), [[7]], undefined],
+    ['has asked for the same room again is kept', () => enter({ event_id: 3 }), [], 7],
+  ])('%s', async (_case, meanwhile, left, room) => {
+    const leave = vi.spyOn(roomApi, 'playerRoomLeaveRoom').mockResolvedValue({} as SettleResult)
+    const reply = holdNext(join)
+    const run = await enter({ event_id: 3 })
+    await meanwhile()
+    reply.resolve(aRoom())
+    await pass()
+    expect([run.passed, leave.mock.calls, useAccount().currentActiveRoom?.id]).toEqual([false, left, room])
+  })
 })
 
 test('the room that was just left can be entered again', async () => {

@@ -1,10 +1,11 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 // Not through `api`: the gate is in the first script, and the whole facade would come with it.
-import { joinRoom } from '../../core/api/rooms'
-import { accountEpoch, onAccountReset } from '../../core/data'
-import { accountSwitched, inTime } from '../../core/request'
+import { joinRoom, leaveRoom } from '../../core/api/rooms'
+import { accountSignal, onAccountReset } from '../../core/data'
+import { accountSwitched } from '../../core/request'
 import { cachedRef } from '../../core/resources'
-import { setActiveRoom } from '../../seat'
+import { refreshMe } from '../../core/session'
+import { clearActiveRoom, joinCancelled, setActiveRoom } from '../../seat'
 import { resolveStaffConfirmPrompt, staffConfirmPrompt } from './prompts'
 
 /** The last accepted password of each room. */
@@ -22,23 +23,53 @@ export function storeRoomDetail(room: RoomDetail): void {
   cachedRef('room-detail', [room.id]).value = room
 }
 
-async function takeSeat(roomId: number, password?: string, staffConfirmed?: true): Promise<RoomDetail> {
-  const epoch = accountEpoch.value
+/** The room of the newest join. */
+let newest: { roomId: number } | null = null
+
+/**
+ * The user may give up the question, or turn to another room, before the server has answered. A seat that comes after
+ * that is given back: they would sit there without knowing it, heard by everybody.
+ */
+async function takeSeat(
+  roomId: number,
+  isWanted: () => boolean,
+  password?: string,
+  staffConfirmed?: true,
+): Promise<RoomDetail> {
+  const own = (newest = { roomId })
+  const account = accountSignal()
   const room = await joinRoom(roomId, password, staffConfirmed)
-  if (epoch !== accountEpoch.value) throw accountSwitched()
-  rememberRoomPassword(roomId, password)
-  setActiveRoom(room)
-  return room
+  if (account.aborted) throw accountSwitched()
+  if (isWanted()) {
+    rememberRoomPassword(roomId, password)
+    setActiveRoom(room)
+    return room
+  }
+  const askedAgain = newest !== own && newest?.roomId === roomId
+  if (!askedAgain) void giveBackSeat(roomId)
+  throw joinCancelled()
 }
 
-export const joinRoomWithPassword = (roomId: number, password: string): Promise<RoomDetail> =>
-  inTime(takeSeat(roomId, password))
+async function giveBackSeat(roomId: number): Promise<void> {
+  try {
+    await leaveRoom(roomId)
+    // A `/me` on its way may still name the room.
+    clearActiveRoom(roomId)
+  } catch {
+    // Where the server keeps the seat, the title bar leads into the room, and from there out of it.
+    await refreshMe().catch(() => {})
+  }
+}
+
+export const joinRoomWithPassword = (roomId: number, password: string, isWanted: () => boolean) =>
+  takeSeat(roomId, isWanted, password)
 
 /** Joins the room of the open staff confirmation; throws what the server says. */
 export async function confirmStaffJoin(): Promise<void> {
   const prompt = staffConfirmPrompt.value
   if (!prompt) return
-  const room = await inTime(takeSeat(prompt.room.id, prompt.password, true))
+  const isOpen = () => staffConfirmPrompt.value === prompt
+  const room = await takeSeat(prompt.room.id, isOpen, prompt.password, true)
   storeRoomDetail(room)
-  if (staffConfirmPrompt.value === prompt) resolveStaffConfirmPrompt(room)
+  resolveStaffConfirmPrompt(room)
 }

@@ -1,9 +1,9 @@
 import { ApiError } from '@vostrala/api/error'
 import { isAbort } from '@vostrala/obs'
-import { onScopeDispose, ref } from 'vue'
+import { ref } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
 import { isMembershipUsable } from '../../core/club-membership'
-import { inTime } from '../../core/request'
+import { useLatest } from '../../core/data'
 import { useSession } from '../../core/session'
 import { joinFailureText } from './entry'
 import { joinRoomWithPassword } from './join'
@@ -25,9 +25,8 @@ export function useMembershipJoin() {
   const joining = ref(false)
   const failure = ref('')
 
-  let gone = false
-  onScopeDispose(() => (gone = true))
-  const isOpen = () => !gone && membershipPrompt.value === prompt.value
+  const shown = useLatest().begin()
+  const isOpen = () => !shown.aborted && membershipPrompt.value === prompt.value
   const isMember = () =>
     isMembershipUsable(myClubs.value.find(({ club_id }) => club_id === prompt.value.clubId))
 
@@ -53,7 +52,7 @@ export function useMembershipJoin() {
     joining.value = true
     failure.value = ''
     try {
-      answer(await joinRoomWithPassword(room.id, password))
+      answer(await joinRoomWithPassword(room.id, password, isOpen))
     } catch (error) {
       if (isOpen()) refused(error)
     } finally {
@@ -62,11 +61,11 @@ export function useMembershipJoin() {
   }
 
   async function synchronise() {
-    if (gone || syncing.value) return
+    if (shown.aborted || syncing.value) return
     activated.value = true
     syncing.value = true
     // Without an answer the dialog says that the membership doesn't show yet, and offers to ask again.
-    if (!isMember()) await inTime(api.refreshMe()).catch(() => {})
+    if (!isMember()) await api.refreshMe().catch(() => {})
     if (isMember()) await join()
     syncing.value = false
   }

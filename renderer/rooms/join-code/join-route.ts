@@ -10,7 +10,7 @@ import {
 } from 'vue-router'
 import { normalizeRoomCode } from '../../chat'
 import { api } from '../../core/api'
-import { inTime } from '../../core/request'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
 /** Turns the route's room code into the room's own route. */
@@ -37,20 +37,20 @@ export function useJoinRoute() {
     else await router.replace({ name: 'lobby' })
   }
 
+  const searches = useLatest()
   watch(
     () => route.params.code,
-    async (parameter, _before, onCleanup) => {
+    async (parameter) => {
+      const search = searches.begin()
       if (route.name !== 'join') return
-      let wanted = true
-      onCleanup(() => (wanted = false))
       code.value = normalizeRoomCode(parameter) ?? ''
       error.value = code.value ? '' : '房间号格式不对，请让好友重新分享一次'
       if (error.value) return
       try {
-        const id = await inTime(api.resolveRoomCode(code.value))
-        if (wanted) await handOver(id)
+        const id = await api.resolveRoomCode(code.value)
+        if (!search.aborted) await handOver(id)
       } catch (failure) {
-        if (!wanted) return
+        if (search.aborted) return
         error.value =
           failure instanceof ApiError && failure.status === 404
             ? `没有找到房间 ${code.value}，请确认房间号，或让好友重新分享一次`

@@ -2,8 +2,7 @@ import { storeToRefs } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { catalogGames, gameName } from '../../core/catalog'
-import { featureFlags, refreshResources } from '../../core/data'
-import { inTime } from '../../core/request'
+import { featureFlags, refetchResources } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
@@ -107,10 +106,9 @@ export function useLobbyModel() {
 
   const refreshingRooms = ref(false)
   async function refreshRooms(): Promise<void> {
-    if (refreshingRooms.value || rooms.loading.value) return
+    if (refreshingRooms.value) return
     refreshingRooms.value = true
-    // A server that asks for patience gets it, for minutes; the button doesn't wait for that.
-    await Promise.allSettled([inTime(refreshResources(['rooms', 'room-stats'])), lookUp()])
+    await Promise.all([refetchResources(['rooms', 'room-stats']), lookUp()])
     refreshingRooms.value = false
   }
 

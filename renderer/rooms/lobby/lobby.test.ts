@@ -86,6 +86,13 @@ test.each<[string, (model: Lobby) => Promise<Lobby | void>]>([
   expect(ids(shown.filtered)).toEqual([3])
 })
 
+test('whoever refreshes is not kept waiting for a first load that hangs', async () => {
+  holdNext(list)
+  const model = await open()
+  await model.refreshRooms()
+  expect([model.loading, ids(model.filtered)]).toEqual([false, [1, 2]])
+})
+
 test('the rooms of one game never stand under another, also after a rating had all lists fetched anew', async () => {
   list.mockImplementation(async ({ game } = {}) => reply([aRoom({ title: game })]))
   const model = await open()

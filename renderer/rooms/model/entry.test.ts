@@ -125,11 +125,10 @@ describe('entering', () => {
     expect(stage.model.blockingEntry).toBe(false)
   })
 
-  test('a load that fails or stalls says so, and the next one starts clean', async () => {
-    holdNext(stage.server.get)
+  test('a load that fails says so, and the next one starts clean', async () => {
+    stage.server.get.mockRejectedValueOnce(refusal(500, '服务暂时不可用'))
     await stage.open(seatedRoom())
-    await pass(20_000)
-    expect(stage.model).toMatchObject({ loading: false, room: null, error: expect.stringMatching(/./) })
+    expect(stage.model).toMatchObject({ loading: false, room: null, error: '服务暂时不可用' })
     void stage.model.load()
     expect(stage.model).toMatchObject({ loading: true, error: '' })
     await pass()
@@ -229,15 +228,15 @@ describe('leaving', () => {
     expect(stage.path()).toBe(last)
   })
 
-  test('a cancelled entry leaves only after its join has been answered', async () => {
+  test('who cancels an entry goes at once; the seat is given back when its join has been answered', async () => {
     const joining = holdNext<RoomDetail>(stage.server.join)
     await stage.open(visitedRoom())
     await exit()
-    expect(stage.server.leave).not.toHaveBeenCalled()
+    expect([stage.path(), stage.server.leave.mock.calls]).toEqual(['/lobby', []])
     joining.resolve(seatedRoom())
     await pass()
-    expect(stage.path()).toBe('/lobby')
-    expect(stage.model).toMatchObject({ activeRoom: null, error: '' })
+    expect(stage.server.leave).toHaveBeenCalledOnce()
+    expect(stage.model).toMatchObject({ activeRoom: null, roomActionBusy: false })
     expect(leases()).not.toHaveBeenCalled()
   })
 

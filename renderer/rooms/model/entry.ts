@@ -2,7 +2,7 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { isAbort } from '@vostrala/obs'
 import { computed, ref, watch } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
-import { inTime } from '../../core/request'
+import { useLatest } from '../../core/data'
 import {
   beginJoinAttempt,
   exitingRoom,
@@ -40,18 +40,18 @@ export function useRoomEntry(page: RoomPage) {
     () => page.runningAttempt()?.stage.value ?? (state.value.phase === 'preparing' ? 1 : 2),
   )
   const reconnection = useReconnection(page, (quietly) => void enter(quietly))
-  let generation = 0
+  const entries = useLatest()
 
   async function takeSeatAndNetwork(attempt: JoinAttempt, seatedIn: RoomDetail | null) {
     const id = attempt.roomId
-    const detail = seatedIn ?? (await attempt.join(inTime(api.joinRoom(id))))
+    const detail = seatedIn ?? (await attempt.join(api.joinRoom(id)))
     attempt.check()
     if (!detail) throw new Error('房间信息不可用')
     storeRoomDetail(detail)
     setActiveRoom(detail)
 
     attempt.stage.value = 1
-    const lease = await inTime(requestRoomLease(id))
+    const lease = await requestRoomLease(id)
     attempt.check()
     if (activeRoom.value?.id !== id) throw joinCancelled()
 
@@ -62,10 +62,7 @@ export function useRoomEntry(page: RoomPage) {
   /** `quietly`: without the progress dialog, which would interrupt the user at every automatic retry. */
   async function enter(quietly: boolean): Promise<void> {
     if (exitingRoom.value || (!page.hasSeat.value && room.value?.points_join_error)) return
-    const own = ++generation
-    const id = roomId.value
-    const stillHere = page.visit()
-    const isLatest = () => own === generation && stillHere()
+    const run = entries.begin()
 
     if (page.blockedByActiveRoom.value) {
       error.value = `你仍在「${activeRoom.value?.title || '当前房间'}」，请先返回并退出`
@@ -73,12 +70,12 @@ export function useRoomEntry(page: RoomPage) {
     }
     if (room.value && page.passwordGated.value) {
       const joined = await openPasswordPrompt(room.value)
-      if (!joined || !isLatest()) return
+      if (!joined || run.aborted) return
       storeRoomDetail(joined)
     }
 
     if (!quietly) {
-      if (state.value.roomId !== String(id)) blockingEntry.value = true
+      if (state.value.roomId !== String(roomId)) blockingEntry.value = true
       progressDismissed.value = false
       error.value = ''
     }
@@ -86,23 +83,23 @@ export function useRoomEntry(page: RoomPage) {
     const seated = page.hasSeat.value && page.isActiveHere.value
     reconnection.attemptBegins()
     try {
-      await beginJoinAttempt(id, (attempt) => takeSeatAndNetwork(attempt, seated ? known : null))
+      await beginJoinAttempt(roomId, (attempt) => takeSeatAndNetwork(attempt, seated ? known : null))
     } catch (failure) {
-      if (!stillHere() || page.connectionStopped.value || isAbort(failure)) return
+      if (page.shown.aborted || page.connectionStopped.value || isAbort(failure)) return
       const question = known && !seated ? askAbout(known, failure) : undefined
       if (question) {
         blockingEntry.value = false
         const joined = await question
-        if (!joined || !isLatest() || page.connectionStopped.value) return
+        if (!joined || run.aborted || page.connectionStopped.value) return
         storeRoomDetail(joined)
         return await enter(false)
       }
       error.value = failureText(failure, '进入房间失败')
       const gone = isRoomGoneError(failure)
-      if (gone) void refreshActiveRoom(id)
-      if (isLatest()) reconnection.attemptFailed({ retry: !gone })
+      if (gone) void refreshActiveRoom(roomId)
+      if (!run.aborted) reconnection.attemptFailed({ retry: !gone })
     } finally {
-      if (isLatest()) blockingEntry.value = false
+      if (!run.aborted) blockingEntry.value = false
     }
   }
 
@@ -118,10 +115,6 @@ export function useRoomEntry(page: RoomPage) {
       if (!running) blockingEntry.value = false
     },
   )
-  page.onRoomChange(() => {
-    blockingEntry.value = page.runningAttempt() !== null
-    progressDismissed.value = false
-  })
 
   return { connect: () => enter(false), blockingEntry, progressDismissed, progressStage }
 }

@@ -2,8 +2,7 @@ import type { SettleResult } from '@vostrala/api/records/rooms'
 import { onScopeDispose, readonly, ref, shallowRef, watch, type Ref } from 'vue'
 import { useRouter, type RouteLocationRaw } from 'vue-router'
 import { api } from '../../core/api'
-import { accountEpoch, refreshRoomDetail } from '../../core/data'
-import { inTime } from '../../core/request'
+import { accountSignal, refreshRoomDetail } from '../../core/data'
 import { points } from '../../people'
 import { cancelJoinAttempt, clearActiveRoom, exitingRoom } from '../../seat'
 import { failureText } from '../../ui'
@@ -13,15 +12,14 @@ type RoomAction = 'exit' | 'dismiss'
 
 /** What the server has already done: a retry after a network that wouldn't stop must not ask it again. */
 interface ExitRecord {
-  roomId: number
   action: RoomAction
   result: SettleResult | null
 }
 
 async function tellServer(roomId: number, action: RoomAction): Promise<ExitRecord> {
-  if (action === 'exit') return { roomId, action, result: await api.leaveRoom(roomId) }
+  if (action === 'exit') return { action, result: await api.leaveRoom(roomId) }
   await api.dismissRoom(roomId)
-  return { roomId, action, result: null }
+  return { action, result: null }
 }
 
 /** Leaving the room, dismissing it, and leaving only its page. */
@@ -47,40 +45,45 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
   }
 
   async function run(action: RoomAction) {
-    const id = roomId.value
-    const earlier = record?.roomId === id ? record : null
-    if ((!room.value && !earlier) || exitingRoom.value) return
-    const epoch = accountEpoch.value
-    const sameAccount = () => epoch === accountEpoch.value
-    const stillHere = page.visit()
-    const target = earlier ? exitTarget : backTarget()
+    if ((!room.value && !record) || exitingRoom.value) return
+    const account = accountSignal()
+    const target = record ? exitTarget : backTarget()
 
     exitingRoom.value = true
     roomActionError.value = ''
     error.value = ''
-    const cancelled = cancelJoinAttempt(id)
-    const network = page.overlay.leave(id).catch(() => 'failed' as const)
+    const isJoining = page.runningAttempt() !== null && !page.hasSeat.value
+    const cancelled = cancelJoinAttempt(roomId)
+    const network = page.overlay.leave(roomId).catch(() => 'failed' as const)
+    if (isJoining) {
+      // The seat is given back as soon as it is there. Nobody needs to wait for that.
+      roomAction.value = null
+      void router.push(target)
+    }
     try {
       await cancelled
-      if (!sameAccount()) return
-      const done = earlier?.action === action ? earlier : await inTime(tellServer(id, action))
-      if (!sameAccount()) return
+      if (account.aborted) return
+      const done = record?.action === action ? record : await tellServer(roomId, action)
+      if (account.aborted) return
       record = done
       exitTarget = target
-      clearActiveRoom(id)
-      if (!stillHere()) forgetSeat()
+      clearActiveRoom(roomId)
+      if (page.shown.aborted) forgetSeat()
 
       const outcome = await network
-      if (!stillHere() || outcome === 'superseded') return
+      if (page.shown.aborted || outcome === 'superseded') return
       if (outcome === 'failed') throw new Error('已退出房间，但本机组网未能停止，请重试退出或重启客户端')
       roomAction.value = null
       if (done.result?.settled && points(done.result.exp) > 0) settle.value = done.result
       else void router.push(target)
     } catch (failure) {
-      if (sameAccount()) error.value = roomActionError.value = failureText(failure, '退出房间失败')
+      if (account.aborted) return
+      error.value = roomActionError.value = failureText(failure, '退出房间失败')
+      // Nobody reads that any more, but the title bar still leads to a seat that the server keeps.
+      if (page.shown.aborted) void api.refreshMe().catch(() => {})
     } finally {
       await network
-      if (sameAccount()) exitingRoom.value = false
+      if (!account.aborted) exitingRoom.value = false
     }
   }
 
@@ -89,15 +92,10 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
    * has moved on: until then a failed exit needs its button, and a finished one shouldn't flash an empty room.
    */
   function forgetSeat() {
-    if (record) void refreshRoomDetail(record.roomId)
+    if (record) void refreshRoomDetail(roomId)
     record = null
   }
   onScopeDispose(forgetSeat)
-  page.onRoomChange(() => {
-    forgetSeat()
-    roomAction.value = null
-    settle.value = null
-  })
   // A new entry is a new stay, of whose end the server has to be told again.
   watch(page.runningAttempt, (attempt) => attempt && (record = null), { flush: 'sync' })
 

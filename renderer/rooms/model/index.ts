@@ -35,25 +35,23 @@ function useRoomChat({ roomId, hasSeat, notice }: RoomPage) {
     label: '重试',
     run: () => void roomSocial.refresh(),
   })
-  const openRoomChat = () =>
-    bridge().social.open({ view: 'messages', roomId: roomId.value, focusComposer: true })
+  const openRoomChat = () => bridge().social.open({ view: 'messages', roomId, focusComposer: true })
   return { roomSocial, openRoomChat }
 }
 
 function useRoomSharing(page: RoomPage) {
   const inviting = ref(false)
   const { copied, copy } = useCopied()
-  page.onRoomChange(() => (inviting.value = false))
   return {
     inviting,
     // The gate learns a password when it gets the user a seat with it.
-    password: computed(() => (page.hasSeat.value ? rememberedRoomPassword(page.roomId.value) : '')),
+    password: computed(() => (page.hasSeat.value ? rememberedRoomPassword(page.roomId) : '')),
     codeCopied: copied,
     copyRoomCode: (code: string) => copy(code).catch(page.notice.attempt('复制失败，请重试')),
   }
 }
 
-/** Everything behind the room's screen. It follows the route from room to room. */
+/** Everything behind the room's screen. Each room has its own. */
 export function useRoomViewModel() {
   const page = useRoomPage()
   const entry = useRoomEntry(page)

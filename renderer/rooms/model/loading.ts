@@ -1,5 +1,5 @@
 import { ref, watch } from 'vue'
-import { inTime } from '../../core/request'
+import { useLatest } from '../../core/data'
 import { fetchResource } from '../../core/resources'
 import { clearActiveRoom, exitingRoom, setActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
@@ -14,46 +14,40 @@ interface AfterLoad {
 export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: AfterLoad) {
   const { roomId, room, error, overlay } = page
   const loading = ref(!room.value)
+  const loads = useLatest()
 
   async function load(force = true) {
-    const id = roomId.value
-    const stillHere = page.visit()
+    const run = loads.begin()
     const failed = page.notice.attempt('房间加载失败')
     if (!room.value) {
       loading.value = true
       error.value = ''
     }
     try {
-      const detail = await inTime(fetchResource('room-detail', [id], { force }))
-      if (!stillHere()) return
+      const detail = await fetchResource('room-detail', [roomId], { force })
+      if (run.aborted) return
       loading.value = false
       if (page.connectionStopped.value || exitingRoom.value) return
 
       if (detail.status === 'closed') {
-        clearActiveRoom(id)
-        if (page.state.value.roomId === String(id)) void overlay.leaveInBackground(id)
+        clearActiveRoom(roomId)
+        if (page.state.value.roomId === String(roomId)) void overlay.leaveInBackground(roomId)
         return
       }
       if (page.hasSeat.value) setActiveRoom(detail)
       if (!page.connected.value && !page.blockedByActiveRoom.value && !page.passwordGated.value)
         await connect()
-      if (stillHere()) await refreshMediaMatch()
+      if (!run.aborted) await refreshMediaMatch()
     } catch (failure) {
-      if (!stillHere()) return
+      if (run.aborted) return
       loading.value = false
-      if (room.value) failed(failure)
-      else error.value = failureText(failure, '房间加载失败')
+      if (!room.value) error.value = failureText(failure, '房间加载失败')
+      // In a connected room only what is shown grows old, which the frame tells.
+      else if (!page.connected.value) failed(failure)
     }
   }
 
-  watch(
-    roomId,
-    () => {
-      loading.value = !room.value
-      void load(false)
-    },
-    { immediate: true },
-  )
+  void load(false)
 
   // A load that ended during an exit was dropped, and with it the entry into this room.
   watch(exitingRoom, (exiting) => {
@@ -62,8 +56,8 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
 
   watch(page.isClosed, (closed) => {
     if (!closed) return
-    void overlay.leaveInBackground(roomId.value)
-    clearActiveRoom(roomId.value)
+    void overlay.leaveInBackground(roomId)
+    clearActiveRoom(roomId)
   })
 
   return { loading, load }

@@ -14,10 +14,9 @@ export function useRoomMatch(page: RoomPage) {
   const editingMatch = ref(false)
   const matchDraft = ref('')
   const { saving: savingMatch, save } = useSaving(page)
-  page.onRoomChange(() => (editingMatch.value = false))
 
   function optionLabel(match: RoomMatch): string {
-    const elsewhere = match.bound_room_id && match.bound_room_id !== page.roomId.value
+    const elsewhere = match.bound_room_id && match.bound_room_id !== page.roomId
     return [
       match.mine ? '★ ' : '',
       api.matchLabel(match),

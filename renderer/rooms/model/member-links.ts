@@ -20,7 +20,7 @@ export const peerOf = ({ peers }: OverlayState, { virtual_ip: ip }: RoomMember) 
 
 /** How each member's link is doing. */
 export function useMemberLinks(page: RoomPage) {
-  const rowOf = (member: RoomMember) => findNetQualityRow(page.roomId.value, member.user_id)
+  const rowOf = (member: RoomMember) => findNetQualityRow(page.roomId, member.user_id)
   const isMe = (member: RoomMember) => member.user_id === page.session.value?.id
 
   function memberSignalLabel(member: RoomMember): string {

@@ -5,7 +5,7 @@ import type { RoomPage } from './room-page'
 /** Who can be heard. */
 export function useMemberVoices(page: RoomPage) {
   const voice = useVoice()
-  const inThisRoom = () => voice.roomId === page.roomId.value
+  const inThisRoom = () => voice.roomId === page.roomId
 
   function memberVoice({ user_id, voice_muted }: RoomMember): 'on' | 'muted' | 'muted-away' | null {
     const isMe = user_id === page.session.value?.id

@@ -2,7 +2,6 @@ import type { RoomMember } from '@vostrala/api/records/rooms'
 import { ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
-import { inTime } from '../../core/request'
 import { displayName } from '../../people'
 import { useCopied } from '../../ui'
 import { storeRoomDetail } from '../gate/join'
@@ -18,19 +17,16 @@ export function useMemberActions(page: RoomPage) {
   const testingMember = shallowRef<{ id: number; ip: string; name: string } | null>(null)
   const { mark: copiedIp, copy } = useCopied<number>()
 
-  page.onRoomChange(() => (memberConfirm.value = null))
-  watch([page.roomId, () => page.activeRoom.value?.id], () => (testingMember.value = null))
+  watch(page.isActiveHere, () => (testingMember.value = null))
 
   /** Throws what the server says: the confirmation that runs it shows that. */
   async function runMemberAction(action: MemberAction, { user_id: userId }: RoomMember, ban = false) {
-    const id = page.roomId.value
-    const stillHere = page.visit()
+    const id = page.roomId
     memberBusy.value = userId
     try {
-      const detail = await inTime(
-        action === 'kick' ? api.kickRoomMember(id, userId, ban) : api.transferRoomHost(id, userId),
+      storeRoomDetail(
+        await (action === 'kick' ? api.kickRoomMember(id, userId, ban) : api.transferRoomHost(id, userId)),
       )
-      if (stillHere()) storeRoomDetail(detail)
     } finally {
       memberBusy.value = null
     }

@@ -2,7 +2,6 @@ import { computed, ref, watch } from 'vue'
 import type { OverlayState, TransportProto } from '../../../bridge'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { inTime } from '../../core/request'
 import {
   applyHostRelayToggle,
   effectiveForceRelay,
@@ -49,24 +48,15 @@ export function useRoomNetwork(page: RoomPage) {
   const customArgsOpen = ref(false)
   const repairingHelper = ref(false)
 
-  page.onRoomChange(() => {
-    relayConfirm.value =
-      relayAllConfirm.value =
-      latencyFirstConfirm.value =
-      transportProtoConfirm.value =
-        null
-    customArgsOpen.value = false
-  })
-
   async function applyRelayAll(forceRelay: boolean) {
-    const stillHere = page.visit()
-    await inTime(api.updateRoomForceRelay(roomId.value, forceRelay))
-    if (stillHere()) page.patchRoom({ force_relay: forceRelay })
+    await api.updateRoomForceRelay(roomId, forceRelay)
+    page.patchRoom({ force_relay: forceRelay })
   }
 
-  watch([roomId, () => room.value?.force_relay], ([id, forced], [idBefore, forcedBefore]) => {
-    if (id !== idBefore || forced === undefined || forcedBefore === undefined) return
-    if (!applyHostRelayToggle(id) || page.isHost.value) return
+  const relayedForAll = () => room.value?.force_relay
+  watch(relayedForAll, (forced, forcedBefore) => {
+    if (forced === undefined || forcedBefore === undefined) return
+    if (!applyHostRelayToggle(roomId) || page.isHost.value) return
     notice.show(
       forced
         ? '房主已为全员开启增强连接，正在重新连接房间网络'
@@ -75,18 +65,27 @@ export function useRoomNetwork(page: RoomPage) {
     )
   })
 
+  /** The user has stopped the connection, and nothing brings it back before they ask for it. */
+  const resting = computed(
+    () => hasSeat.value && page.connectionStopped.value && state.value.phase === 'off' && !page.busy.value,
+  )
+
   const openBackgroundServiceSettings = () =>
     bridge()
       .app.openBackgroundServiceSettings()
       .catch(() => notice.show('打不开系统设置，请手动进入「系统设置 → 通用 → 登录项与扩展」'))
 
   return {
-    phaseLabel: computed(() => phaseText(state.value, hasSeat.value)),
+    phaseLabel: computed(() => (resting.value ? '连接已停止' : phaseText(state.value, hasSeat.value))),
     recovering: computed(
-      () => hasSeat.value && !page.connected.value && state.value.errorClass !== 'status_recovery_exhausted',
+      () =>
+        hasSeat.value &&
+        !page.connected.value &&
+        !resting.value &&
+        state.value.errorClass !== 'status_recovery_exhausted',
     ),
     rungLabel,
-    forceRelay: computed(() => room.value?.force_relay === true || effectiveForceRelay(roomId.value)),
+    forceRelay: computed(() => room.value?.force_relay === true || effectiveForceRelay(roomId)),
     relayConfirm,
     relayConfirmMessage: computed(() =>
       relayConfirm.value

@@ -65,7 +65,7 @@ describe("the host's settings", () => {
   })
 
   test("tags are the server's afterwards", async () => {
-    vi.spyOn(api, 'setRoomTags').mockResolvedValue({ tags: ['生存'] })
+    vi.spyOn(api, 'setRoomTags').mockResolvedValue(['生存'])
     await stage.enter(hostedRoom({ tags: ['旧'] }))
     stage.model.startEditTags()
     expect(stage.model).toMatchObject({ editingTags: true, tagDraft: ['旧'] })

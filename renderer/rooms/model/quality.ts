@@ -30,7 +30,7 @@ export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): voi
   const { roomId, roster, isHost, isActiveHere, connected } = page
 
   // At once: an entry reads the mark a moment after the room has arrived.
-  watch([roomId, isHost], ([id, hosts]) => markOverlayHost(id, hosts), { immediate: true, flush: 'sync' })
+  watch(isHost, (hosts) => markOverlayHost(roomId, hosts), { immediate: true, flush: 'sync' })
 
   const anchor = computed(() => {
     const host = roster.value.find(({ user_id }) => user_id === page.room.value?.host_user_id)
@@ -38,15 +38,15 @@ export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): voi
   })
   // There is one anchor, that of the active room, and it is forgotten whenever that room or its network is new.
   watch(
-    [roomId, anchor, isActiveHere, connected],
-    () => isActiveHere.value && chooseQualityAnchor(roomId.value, anchor.value),
+    [anchor, isActiveHere, connected],
+    () => isActiveHere.value && chooseQualityAnchor(roomId, anchor.value),
     { immediate: true },
   )
 
   function sample() {
     const others = roster.value.filter(({ user_id }) => user_id !== page.session.value?.id)
     const peers = others.flatMap((member) => peerOf(page.state.value, member) ?? [])
-    setRoomQualitySample(summarize(roomId.value, peers))
+    setRoomQualitySample(summarize(roomId, peers))
     void load()
   }
 
@@ -54,7 +54,7 @@ export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): voi
     connected,
     (up, _before, onCleanup) => {
       if (!up) return
-      void loadRoomNetQuality(roomId.value)
+      void loadRoomNetQuality(roomId)
       sample()
       const timer = setInterval(sample, SAMPLE_MS)
       onCleanup(() => {

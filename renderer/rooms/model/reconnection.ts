@@ -29,12 +29,11 @@ export function useReconnection(page: RoomPage, reconnect: (afterFailure: boolea
   watch([due, failures], arm, { immediate: true })
   onScopeDispose(() => clearTimeout(timer))
 
-  function forget() {
+  watch(page.connected, (up) => {
+    if (!up) return
     failures.value = 0
     refused.value = false
-  }
-  watch(page.connected, (up) => up && forget())
-  page.onRoomChange(forget)
+  })
 
   return {
     attemptBegins: () => void (refused.value = false),

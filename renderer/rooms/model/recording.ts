@@ -2,6 +2,7 @@ import { computed, ref, shallowRef, watch } from 'vue'
 import type { MatchCaptureSource } from '../../../bridge'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { useMatchCapture } from '../capture'
 import type { RoomPage } from './room-page'
@@ -14,19 +15,18 @@ export function useMediaMatch(page: RoomPage) {
   const { room, roomId } = page
   const mediaMatchId = ref<number | null>(null)
   const matchId = () => room.value?.current_match?.id
-  let lastQuestion = 0
+  const questions = useLatest()
 
   async function refreshMediaMatch() {
-    const question = ++lastQuestion
+    const question = questions.begin()
     if (!room.value?.event_id || page.isClosed.value) return
-    const stillHere = page.visit()
-    const offer = await api.getRoomMediaAvailability(roomId.value).catch(() => null)
-    if (!offer || question !== lastQuestion || !stillHere()) return
+    const offer = await api.getRoomMediaAvailability(roomId).catch(() => null)
+    if (!offer || question.aborted) return
     mediaMatchId.value = offer.available ? (offer.match_id ?? null) : null
   }
 
-  watch([roomId, matchId], () => (mediaMatchId.value = null))
-  watch([roomId, matchId, () => room.value?.current_match?.status], refreshMediaMatch)
+  watch(matchId, () => (mediaMatchId.value = null))
+  watch([matchId, () => room.value?.current_match?.status], refreshMediaMatch)
 
   return { mediaMatchId, refreshMediaMatch }
 }
@@ -45,14 +45,9 @@ export function useRoomRecording(page: RoomPage, mediaMatchId: { readonly value:
     .app.info()
     .then(({ matchCaptureAudio }) => (gameAudioSupported.value = matchCaptureAudio))
     .catch(() => {})
-  page.onRoomChange(() => {
-    capturePickerOpen.value = false
-    captureError.value = ''
-  })
 
   async function openCapturePicker() {
     const { app, voiceWidget } = bridge()
-    const stillHere = page.visit()
     captureError.value = ''
     try {
       if (
@@ -65,29 +60,23 @@ export function useRoomRecording(page: RoomPage, mediaMatchId: { readonly value:
         return
       }
       const sources = await app.listMatchCaptureSources()
-      if (!stillHere()) return
       captureSources.value = sources
       chosenCaptureSource.value = ''
       capturePickerOpen.value = true
     } catch (failure) {
-      if (stillHere()) captureError.value = failureText(failure, '无法列出游戏窗口')
+      captureError.value = failureText(failure, '无法列出游戏窗口')
     }
   }
 
   async function beginCapture() {
     if (!mediaMatchId.value || !chosenCaptureSource.value) return
     capturePickerOpen.value = false
-    await capture.start(
-      mediaMatchId.value,
-      page.roomId.value,
-      chosenCaptureSource.value,
-      includeGameAudio.value,
-    )
+    await capture.start(mediaMatchId.value, page.roomId, chosenCaptureSource.value, includeGameAudio.value)
   }
 
   return {
     capture,
-    capturingHere: computed(() => capture.roomId === page.roomId.value),
+    capturingHere: computed(() => capture.roomId === page.roomId),
     capturePickerOpen,
     captureSources,
     chosenCaptureSource,

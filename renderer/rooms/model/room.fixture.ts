@@ -102,7 +102,8 @@ function createMachine() {
 export function useRoomStage(screen?: Component) {
   const network = useTestNetwork()
   let app: App | undefined
-  const bareModel = { setup: () => ((stage.model = proxyRefs(useRoomViewModel())), () => null) }
+  const Model = { setup: () => ((stage.model = proxyRefs(useRoomViewModel())), () => null) }
+  const bareModel = { render: () => h(Model, { key: stage.path() }) }
   const elsewhere = { render: () => null }
   const routes = [
     { name: 'room', path: '/room/:id', component: screen ?? bareModel },

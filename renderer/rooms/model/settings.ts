@@ -31,7 +31,6 @@ export function useRoomNotice(page: RoomPage) {
   const noticeDraft = ref('')
   const noticeError = ref('')
   const { saving: savingNotice, save } = useSaving(page)
-  page.onRoomChange(() => (editingNotice.value = false))
 
   function startEditNotice() {
     noticeDraft.value = page.room.value?.notice ?? ''
@@ -44,8 +43,7 @@ export function useRoomNotice(page: RoomPage) {
     return save({
       send: (id) => api.setRoomNotice(id, noticeDraft.value),
       done: (notice) => {
-        // Never absent: a room without a notice is one in which the user holds no seat.
-        page.patchRoom({ notice: notice ?? '' })
+        page.patchRoom({ notice })
         editingNotice.value = false
       },
       failed: (failure) => (noticeError.value = failureText(failure, '保存失败')),
@@ -61,7 +59,6 @@ export function useRoomTags(page: RoomPage) {
   const tagDraft = ref<string[]>([])
   const { saving: savingTags, save } = useSaving(page)
   watch(hasGameTags, (has) => has || (editingTags.value = false))
-  page.onRoomChange(() => (editingTags.value = false))
 
   function startEditTags() {
     if (!hasGameTags.value) return
@@ -72,7 +69,7 @@ export function useRoomTags(page: RoomPage) {
   const saveTags = () =>
     save({
       send: (id) => api.setRoomTags(id, tagDraft.value),
-      done: ({ tags }) => {
+      done: (tags) => {
         page.patchRoom({ tags })
         editingTags.value = false
       },

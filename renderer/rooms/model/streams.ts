@@ -14,7 +14,6 @@ export function useRoomStreams(page: RoomPage, load: () => Promise<void>) {
   const streamDraft = ref('')
   const streamError = ref('')
   const { saving: savingStream, save } = useSaving(page)
-  page.onRoomChange(() => (editingStream.value = false))
 
   function startEditStream() {
     streamTitleDraft.value = streamDraft.value = streamError.value = ''

@@ -1,6 +1,7 @@
 import type { DepartedMember } from '@vostrala/api/records/rooms'
 import { ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { useTeachingScope } from '../../teaching'
 import type { RoomScreenModel } from './screen-model'
 
@@ -19,16 +20,16 @@ export function useDepartedMembers({
     if (members.length === 0) departedOpen.value = false
   }
 
+  const questions = useLatest()
   watch(
     [() => room.value?.id ?? 0, hasSeat, () => roster.value.map(({ user_id }) => user_id).join()],
-    async ([roomId, seated], [roomBefore], onCleanup) => {
-      let outdated = false
-      onCleanup(() => (outdated = true))
-      if (!seated || roomId !== roomBefore) show([])
+    async ([roomId, seated]) => {
+      const question = questions.begin()
+      if (!seated) show([])
       if (!seated || !roomId) return
       // After a failure the list from before stays.
       const reply = await api.listDepartedMembers(roomId).catch(() => null)
-      if (reply && !outdated) show(reply.members)
+      if (reply && !question.aborted) show(reply.members)
     },
     { immediate: true },
   )

@@ -19,7 +19,7 @@ import {
   visitedRoom,
 } from '../model/room.fixture'
 import RoomLoading from './RoomLoading.vue'
-import RoomView from './RoomView.vue'
+import RoomPage from './RoomPage.vue'
 
 vi.mock('../../voice', () => import('../model/neighbours.fixture'))
 vi.mock('../../chat', async (actual) => ({
@@ -31,7 +31,7 @@ vi.mock('../capture', async () => {
   return { useMatchCapture: () => capture }
 })
 
-const stage = useRoomStage(RoomView)
+const stage = useRoomStage(RoomPage)
 
 const text = (selector = 'body') =>
   document.querySelector(selector)?.textContent?.replaceAll(/\s+/g, ' ').trim()
@@ -82,6 +82,15 @@ test('the progress can be sent to the background, and cancelling it asks first',
   expect(stage.server.leave).not.toHaveBeenCalled()
   await press('取消')
   expect(document.querySelector('dialog')).toBeNull()
+})
+
+test('what was being written and asked about one room is gone with it', async () => {
+  await stage.enter(hostedRoom({ notice: '带盾来' }))
+  await press('编辑')
+  await press('退出房间')
+  await stage.open(visitedRoom({ id: 8, title: '海岛' }))
+  expect(text('h1')).toBe('海岛')
+  expect(document.querySelectorAll('textarea, dialog')).toHaveLength(0)
 })
 
 test('after a failed lease a seated user can try again at once', async () => {

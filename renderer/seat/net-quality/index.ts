@@ -24,9 +24,9 @@ function reset(): void {
   anchorIp = null
 }
 
-function acceptRows(roomId: number, answer: unknown, asked = stay): void {
+function acceptRows(roomId: number, answer: unknown): void {
   const rows = (answer as Partial<NetQualityRows> | null | undefined)?.rows
-  if (!asked.aborted && activeRoomId() === roomId && Array.isArray(rows)) known.value = { roomId, rows }
+  if (activeRoomId() === roomId && Array.isArray(rows)) known.value = { roomId, rows }
 }
 
 /** The rows after another member's report. */
@@ -36,11 +36,9 @@ export function acceptPushedQuality({ room_id: roomId, quality }: Push<'push.roo
 
 async function acceptReply(roomId: number, reply: Promise<unknown>): Promise<void> {
   const asked = stay
-  try {
-    acceptRows(roomId, await reply, asked)
-  } catch {
-    // The next report or push brings newer rows.
-  }
+  // After a failure the next report or push brings newer rows.
+  const answer = await reply.catch(() => null)
+  if (!asked.aborted) acceptRows(roomId, answer)
 }
 
 export const loadRoomNetQuality = (roomId: number): Promise<void> =>
