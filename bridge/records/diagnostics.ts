@@ -58,6 +58,8 @@ export interface NetworkTestReport {
   stages: NetworkTestStage[]
   upload: {
     status: 'pending' | 'uploading' | 'uploaded' | 'failed' | 'skipped'
+    /** A failed one is sent again by itself. */
+    retries?: boolean
     report_id?: string
     warnings?: string[]
   }

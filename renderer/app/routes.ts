@@ -4,7 +4,7 @@ import { SupportView } from '../diagnostics'
 import { LoginView, RealnameResultView } from '../login'
 import { PaymentResultView } from '../membership'
 import { GrowthView, LeaderboardView, ProfileView } from '../profile'
-import { JoinView, LobbyView, RecentRoomsView, RoomView } from '../rooms'
+import { JoinView, LobbyView, RecentRoomsView, RoomPage } from '../rooms'
 
 declare module 'vue-router' {
   interface RouteMeta {
@@ -33,7 +33,7 @@ export const routes: RouteRecordRaw[] = [
   route('clubs', '/clubs', '俱乐部', ClubsView),
   route('lobby', '/lobby', '野球场', LobbyView),
   route('recent-rooms', '/lobby/recent', '最近加入', RecentRoomsView),
-  route('room', '/room/:id', '房间', RoomView),
+  route('room', '/room/:id', '房间', RoomPage),
   route('join', '/join/:code', '加入房间', JoinView),
   route('growth', '/growth', '我的成长', GrowthView),
   route('leaderboard', '/leaderboard', '排行榜', LeaderboardView),

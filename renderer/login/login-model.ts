@@ -61,7 +61,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     if (secondFactorCode.value.length < 6) return
     const entered = await run(async () => {
       await verifyLoginMfa(challenge.value, secondFactorCode.value)
-      // The form stays until it is known what comes next, but its question is answered for good.
+      // The server takes `challenge` only once, so it goes even if `enter` fails; until then its form stays on screen.
       await enter().finally(dropChallenge)
     }, '验证失败，请重试')
     if (!entered && error.value.includes('超时')) dropChallenge()

@@ -31,7 +31,7 @@ export function useSignInAttempt() {
       await work()
       return true
     } catch (failure) {
-      // The page was signed out over this and says so already, unless the takeover dialog covers it.
+      // Signed out by this failure, the page shows it as `sessionLostMessage`; only the takeover dialog covers that.
       const told = sessionLostMessage.value && sessionLostMessage.value !== lostBefore && !takeover.value
       error.value = told ? '' : failureText(failure, otherwise)
       return false
@@ -58,7 +58,7 @@ export function useSignInAttempt() {
     const { redirect, account } = route.query
     const isTheirs = !account || Number(account) === useSession().currentUser.value?.id
     const failure = await router.replace(String((isTheirs && redirect) || HOME))
-    // A room that didn't let the user in; signed in, they have nothing left to do here.
+    // `redirect` was a room that refused the user, who would be left on the sign-in page although they are signed in.
     if (isNavigationFailure(failure, NavigationFailureType.aborted)) await router.replace(HOME)
   }
 

@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
 import { bridge } from '../core/bridge'
+import { useLatest } from '../core/data/latest'
 
 const SHOWN_MS = 2000
 
@@ -10,25 +11,25 @@ const SHOWN_MS = 2000
 export function useCopied<Mark = never>() {
   const last = shallowRef<{ mark: Mark | null } | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
-  let copies = 0
+  const latest = useLatest()
 
   /** For when the screen turns to something else: a copy still under way is not marked either. */
   function forget() {
-    copies += 1
+    latest.end()
     clearTimeout(timer)
     last.value = null
   }
   onScopeDispose(forget)
 
   async function copy(text: string, mark: Mark | null = null) {
-    const own = ++copies
+    const run = latest.begin()
     try {
       await bridge().app.copyText(text)
     } catch (failure) {
-      if (own === copies) forget()
+      if (!run.aborted) forget()
       throw failure
     }
-    if (own !== copies) return
+    if (run.aborted) return
     last.value = { mark }
     clearTimeout(timer)
     timer = setTimeout(forget, SHOWN_MS)

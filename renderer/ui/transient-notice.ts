@@ -1,4 +1,5 @@
-import { shallowRef, type ShallowRef } from 'vue'
+import { computed, shallowRef, watch, type ComputedRef } from 'vue'
+import { failureText } from './forms/failure-text'
 
 interface NoticeAction {
   label: string
@@ -9,78 +10,148 @@ export interface TransientNotice {
   /** Grows with every new notice of a slot; a repeat keeps it. */
   id: number
   text: string
-  tone: 'error' | 'success' | 'info'
+  /** An error is what the user asked for and didn't get; a warning is other bad news. */
+  tone: 'error' | 'warning' | 'success' | 'info'
   action?: NoticeAction
+  /** What it speaks of: the next word about that takes its place. */
+  about?: string | symbol
 }
 
-interface NoticeOptions {
-  tone?: TransientNotice['tone']
-  action?: NoticeAction
-  /** Milliseconds. */
+export const noticeLooks = {
+  error: { icon: 'alert', tone: 'danger', role: 'alert' },
+  warning: { icon: 'alert', tone: 'warning', role: 'alert' },
+  success: { icon: 'check', tone: 'success', role: 'status' },
+  info: { icon: 'info', tone: 'info', role: 'status' },
+} as const
+
+interface NoticeOptions extends Partial<Pick<TransientNotice, 'tone' | 'action' | 'about'>> {
+  /** Milliseconds, for a notice that goes by itself. */
   duration?: number
 }
 
 export interface NoticeSlot {
-  current: Readonly<ShallowRef<TransientNotice | null>>
+  /** The newest first. */
+  notices: ComputedRef<readonly TransientNotice[]>
+  /** The newest, for places that have room for one. */
+  current: ComputedRef<TransientNotice | null>
   show: (text: string, options?: NoticeOptions) => void
-  dismiss: () => void
+  /** Begins what may fail, so its earlier failure is history. Give the result the new one, if it comes to that. */
+  attempt: (otherwise: string, action?: NoticeAction) => (failure: unknown) => void
+  /** Tells the bad news that stands in the page's state, for as long as it stands there. */
+  follow: (text: () => string, action?: NoticeAction) => void
+  /** What was said about this is no longer so. */
+  withdraw: (about: string | symbol) => void
+  /** Without an id all of them. */
+  dismiss: (id?: number) => void
   pause: () => void
   resume: () => void
-  runAction: () => void
+  runAction: (id: number) => void
 }
 
 const PLAIN_MS = 4000
 const WITH_ACTION_MS = 8000
 const AFTER_PAUSE_MS = 1500
+/** Of more bad news than this the oldest is dropped. */
+const MOST_KEPT = 3
 
-/** One place for one short message that goes away by itself. Show it with `NoticeToast`. */
+/**
+ * A place for short messages. Bad news waits for a user who looks elsewhere, such as at a game: it stays until it is
+ * closed or outdated. Of the rest there is one at a time, and it goes by itself. Show them with `NoticeToast`.
+ */
 export function useTransientNotice(): NoticeSlot {
-  const current = shallowRef<TransientNotice | null>(null)
+  const kept = shallowRef<readonly TransientNotice[]>([])
+  const passing = shallowRef<TransientNotice | null>(null)
+  const notices = computed(() =>
+    (passing.value ? [passing.value, ...kept.value] : kept.value).toSorted((one, other) => other.id - one.id),
+  )
   let lastId = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let remaining = 0
   let startedAt = 0
   let paused = false
 
+  function endPassing() {
+    clearTimeout(timer)
+    paused = false
+    passing.value = null
+  }
+
   function countDown(duration: number) {
     clearTimeout(timer)
     remaining = duration
     startedAt = Date.now()
-    if (!paused) timer = setTimeout(dismiss, duration)
+    if (!paused) timer = setTimeout(endPassing, duration)
   }
 
-  function show(text: string, { tone = 'error', action, duration }: NoticeOptions = {}) {
+  function remove(outdated: (notice: TransientNotice) => boolean) {
+    if (passing.value && outdated(passing.value)) endPassing()
+    if (kept.value.some(outdated)) kept.value = kept.value.filter((notice) => !outdated(notice))
+  }
+
+  function withdraw(about: string | symbol) {
+    remove((notice) => notice.about === about)
+  }
+
+  function show(text: string, { tone = 'error', action, about, duration }: NoticeOptions = {}) {
     if (!text) return
-    const repeat = current.value?.text === text && current.value.tone === tone
-    if (!repeat) current.value = { id: ++lastId, text, tone, action }
-    countDown(duration ?? (action ? WITH_ACTION_MS : PLAIN_MS))
+    const stays = tone === 'error' || tone === 'warning'
+    if (!notices.value.some((notice) => notice.text === text && notice.tone === tone)) {
+      if (about !== undefined) withdraw(about)
+      const notice = { id: ++lastId, text, tone, action, about }
+      if (stays) kept.value = [notice, ...kept.value].slice(0, MOST_KEPT)
+      else passing.value = notice
+    }
+    if (!stays) countDown(duration ?? (action ? WITH_ACTION_MS : PLAIN_MS))
   }
 
-  function dismiss() {
-    clearTimeout(timer)
-    paused = false
-    current.value = null
+  function attempt(otherwise: string, action?: NoticeAction) {
+    withdraw(otherwise)
+    return (failure: unknown) => show(failureText(failure, otherwise), { about: otherwise, action })
+  }
+
+  function follow(text: () => string, action?: NoticeAction) {
+    const about = Symbol('followed text')
+    // At once: the same failure twice is cleared in between, and would else pass for no change.
+    watch(text, (now) => (now ? show(now, { about, action }) : withdraw(about)), {
+      immediate: true,
+      flush: 'sync',
+    })
   }
 
   function pause() {
-    if (!current.value || paused) return
+    if (!passing.value || paused) return
     paused = true
     clearTimeout(timer)
     remaining = Math.max(0, remaining - (Date.now() - startedAt))
   }
 
   function resume() {
-    if (!current.value || !paused) return
+    if (!passing.value || !paused) return
     paused = false
     countDown(Math.max(remaining, AFTER_PAUSE_MS))
   }
 
-  function runAction() {
-    const action = current.value?.action
+  function runAction(id: number) {
+    const action = notices.value.find((notice) => notice.id === id)?.action
     // First away with this one: the action may show the next.
-    dismiss()
+    dismiss(id)
     action?.run()
   }
 
-  return { current, show, dismiss, pause, resume, runAction }
+  function dismiss(id?: number) {
+    remove((notice) => id === undefined || notice.id === id)
+  }
+
+  return {
+    notices,
+    current: computed(() => notices.value[0] ?? null),
+    show,
+    attempt,
+    follow,
+    withdraw,
+    dismiss,
+    pause,
+    resume,
+    runAction,
+  }
 }

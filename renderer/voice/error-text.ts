@@ -1,6 +1,7 @@
 export const MICROPHONE_DENIED = 'microphone_denied'
 export const NO_PERMISSION_TEXT = '没有麦克风权限，请在系统设置中允许访问'
 export const NO_MICROPHONE_TEXT = '没有检测到麦克风，请连接麦克风或耳机后重试'
+export const NOT_PUBLISHED_TEXT = '麦克风未成功发布，请等待语音连接恢复后重试'
 
 /** By shape: what the browser refuses a capture with is not always an `Error`. */
 function describe(error: unknown): { name: string; message: string } {
@@ -24,8 +25,10 @@ export function voiceErrorText(error: unknown): string {
   if (name === 'NotReadableError' || /could not start audio source|device in use/i.test(message))
     return '麦克风无法启动，可能正被其他程序占用，请关闭后重试'
   if (name === 'OverconstrainedError') return '当前麦克风不可用，请在语音设置中换一个设备'
+  // The connection broke while the microphone was being opened.
+  if (/publication|publishing|publish track when/i.test(message)) return NOT_PUBLISHED_TEXT
   // The last is how our own requests word a server out of reach.
-  if (/could not establish signal connection|failed to fetch|^网络连接失败/i.test(message))
-    return '无法连接语音服务，请稍后重试'
-  return message || '语音操作失败'
+  if (/connect|failed to fetch|^网络连接失败/i.test(message)) return '无法连接语音服务，请稍后重试'
+  // What else the browser and the media client say is English.
+  return /\p{Script=Han}/u.test(message) ? message : '语音操作失败'
 }

@@ -269,7 +269,7 @@ test('an upload that fails is tried three times, a minute apart, and blocks no r
   // All that can be stopped is over.
   runner.cancel(PAGE)
   await ended()
-  expect(report()).toMatchObject({ state: 'done', upload: { status: 'failed' } })
+  expect(report()).toMatchObject({ state: 'done', upload: { status: 'failed', retries: true } })
   const tries = []
   for (let minute = 0; minute < 4; minute += 1) {
     void runner.resumeUploads()
@@ -277,6 +277,7 @@ test('an upload that fails is tried three times, a minute apart, and blocks no r
     tries.push(upload.mock.calls.length)
   }
   expect(tries).toEqual([1, 2, 3, 3])
+  expect(report().upload).toEqual({ status: 'failed', retries: false })
 
   upload.mockResolvedValue({ id: 'late', warnings: [] })
   expect(await runner.retryUpload(PAGE, report().id)).toMatchObject({ upload: { report_id: 'late' } })

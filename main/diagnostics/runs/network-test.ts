@@ -129,6 +129,7 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
     if (!isSignedIn(test)) refuse('账号已切换')
     uploading = true
     test.uploads += 1
+    pendingUploads.delete(report.id)
     report.state = 'uploading'
     report.upload = { status: 'uploading' }
     try {
@@ -138,13 +139,12 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
         ...context,
         networkHistory: () => history,
       })
-      pendingUploads.delete(report.id)
       report.upload = isSignedIn(test)
         ? { status: 'uploaded', report_id: id, warnings }
         : { status: 'skipped' }
     } catch {
-      report.upload = { status: 'failed' }
-      if (isSignedIn(test)) postpone(test)
+      report.upload = { status: 'failed', retries: isSignedIn(test) && test.uploads < MOST_UPLOADS }
+      if (report.upload.retries) postpone(test)
     } finally {
       uploading = false
       report.state = endState(test)
@@ -210,9 +210,7 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
       for (const [id, test] of pendingUploads)
         if (!isSignedIn(test) || isExpired(test)) pendingUploads.delete(id)
       if (busy()) return
-      const due = [...pendingUploads.values()].find(
-        ({ uploads, nextUploadAt }) => uploads < MOST_UPLOADS && nextUploadAt <= Date.now(),
-      )
+      const due = [...pendingUploads.values()].find(({ nextUploadAt }) => nextUploadAt <= Date.now())
       if (due) await deliver(due)
     },
 

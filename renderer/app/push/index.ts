@@ -14,7 +14,7 @@ const TICK_MS = 60_000
 function refreshStale(): void {
   void refreshResources(null, true)
   refreshMe().catch(() => {})
-  notifyResourceChange(['announcements', 'pricing', 'room-events'])
+  notifyResourceChange(['pricing', 'room-events'])
 }
 
 /** Starts before the socket connects, so that its first frame is heard; returns what stops it. */

@@ -1,10 +1,11 @@
 import { isId } from '@vostrala/api/id'
 import type { Push } from '@vostrala/ws-protocol'
-import { refreshAllInviteRooms, resyncChat } from '../../chat'
+import { resyncChat } from '../../chat'
 import { bridge } from '../../core/bridge'
 import {
   notifyResourceChange,
   onAccountReset,
+  refreshInviteRooms,
   refreshLobbyRooms,
   refreshResources,
   type ChangeDomain,
@@ -87,8 +88,7 @@ function flushPushInvalidations(): void {
     void refreshResources(names)
   }
   if (names && lobby.length > 0) void refreshLobbyRooms(lobby, names)
-  if (!names) deliver(refreshAllInviteRooms)
-  else if (roomIds.size > 0) deliver(refreshAllInviteRooms, [...roomIds])
+  if (names && roomIds.size > 0) void refreshInviteRooms([...roomIds])
 }
 
 onAccountReset(clearInvalidations)

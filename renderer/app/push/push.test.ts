@@ -19,6 +19,7 @@ vi.mock('../../core/data', async (original) => ({
   applyClubOnlineCounts: vi.fn(),
   notifyResourceChange: vi.fn(),
   refreshClubRoomDetails: vi.fn(),
+  refreshInviteRooms: (ids: number[]) => received.push(`refreshInviteRooms ${ids}`),
   refreshLobbyRooms: vi.fn(),
   refreshResources: vi.fn(),
 }))
@@ -92,7 +93,7 @@ test.each<[string, object, string[], string[]]>([
   [
     'push.room.members',
     { room_id: 3 },
-    ['applyRoomTeams push.room.members', 'applyRoomPush push.room.members', 'refreshAllInviteRooms 3'],
+    ['applyRoomTeams push.room.members', 'applyRoomPush push.room.members', 'refreshInviteRooms 3'],
     [],
   ],
   [
@@ -139,7 +140,7 @@ test.each([
   socket.says({ type: 'push.profile' })
   socket.says({ type: 'push.lobby', game: 'a' })
   flush()
-  expect(received).toEqual([...receivers, 'refreshAllInviteRooms'])
+  expect(received).toEqual(receivers)
   expect(vi.mocked(data.refreshResources).mock.calls).toEqual([[null]])
   expect(data.notifyResourceChange).toHaveBeenCalledWith(null)
   expect(data.refreshLobbyRooms).not.toHaveBeenCalled()
@@ -229,7 +230,7 @@ test('an event reminder fills in what the server left out, and goes with its acc
 test('every minute what turned stale is refreshed without a push', () => {
   vi.advanceTimersByTime(60_000)
   expect(data.refreshResources).toHaveBeenCalledWith(null, true)
-  expect(data.notifyResourceChange).toHaveBeenCalledWith(['announcements', 'pricing', 'room-events'])
+  expect(data.notifyResourceChange).toHaveBeenCalledWith(['pricing', 'room-events'])
   stop()
   vi.advanceTimersByTime(60_000)
   expect(data.refreshResources).toHaveBeenCalledTimes(1)

@@ -1,7 +1,7 @@
 import type { Announcement } from '@vostrala/api/records/support'
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { resetAccountData, storeContainer, useAccount } from '../../core/data'
+import { installDataLayer, refreshResources, resetAccountData, useAccount } from '../../core/data'
 import { useWorkspace } from '../../core/workspace'
 import AnnouncementBanner from './AnnouncementBanner.vue'
 
@@ -29,8 +29,8 @@ beforeEach(() => {
 })
 
 async function show(...items: Announcement[]) {
-  listAnnouncements.mockResolvedValue({ items })
-  const banner = mount(AnnouncementBanner, { global: { plugins: [storeContainer] } })
+  listAnnouncements.mockResolvedValue(items)
+  const banner = mount(AnnouncementBanner, { global: { plugins: [installDataLayer] } })
   await flushPromises()
   return banner
 }
@@ -57,6 +57,8 @@ test('what was read goes at once, also when the server does not hear of it', asy
   expect(banner.text()).toContain('第 2 条')
   await banner.get('[aria-label="知道了"]').trigger('click')
   expect(banner.find('.app-banner').exists()).toBe(false)
+  await refreshResources(['announcements'])
+  expect(banner.find('.app-banner').exists()).toBe(false)
 })
 
 test.each([
@@ -68,17 +70,14 @@ test.each([
   expect((await show(item(1, { link }))).text().includes('查看详情')).toBe(opens)
 })
 
-test('an answer for the game chosen before comes too late', async () => {
+test('each game has announcements of its own', async () => {
   const banner = await show(item(1))
-  let answerLate = (_reply: object) => {}
-  listAnnouncements.mockReturnValueOnce(new Promise((resolve) => (answerLate = resolve)))
+  listAnnouncements.mockResolvedValue([item(2)])
   useWorkspace().lobbyGame = 'blocks'
   await flushPromises()
-  listAnnouncements.mockResolvedValue({ items: [item(3)] })
+  expect(banner.text()).toContain('第 2 条')
+  expect(listAnnouncements).toHaveBeenLastCalledWith('blocks')
   useWorkspace().lobbyGame = 'all'
   await flushPromises()
-  answerLate({ items: [item(2)] })
-  await flushPromises()
-  expect(banner.text()).toContain('第 3 条')
-  expect(listAnnouncements.mock.calls.slice(-2)).toEqual([['blocks'], ['']])
+  expect(banner.text()).toContain('第 1 条')
 })

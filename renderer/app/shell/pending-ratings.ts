@@ -2,6 +2,7 @@ import type { PendingRating } from '@vostrala/api/records/rooms'
 import { computed, shallowRef, watch } from 'vue'
 import { useRoute } from 'vue-router'
 import { listPendingRatings } from '../../core/api/ratings'
+import { useLatest } from '../../core/data'
 import { useSession } from '../../core/session'
 import { currentJoinAttempt, exitingRoom, flushNetTrace, useActiveRoom } from '../../seat'
 import { loadRatingSkips, mergeRatingSkips, promptableRatings, saveRatingSkips } from './rating-skips'
@@ -20,13 +21,13 @@ export function usePendingRatings() {
       currentJoinAttempt.value !== null ||
       exitingRoom.value,
   )
-  let lastLoad = 0
+  const latest = useLatest()
   let leftRoom: number | undefined
 
   watch(
     [userId, suppressed, () => activeRoom.value?.id],
     ([user, hidden, room], [lastUser, wasHidden]) => {
-      const thisLoad = ++lastLoad
+      const run = latest.begin()
       items.value = []
       if (user !== lastUser) leftRoom = undefined
       if (room !== undefined) leftRoom = room
@@ -35,13 +36,13 @@ export function usePendingRatings() {
       leftRoom = undefined
       // Back from a room's page without having been in the room: there is nothing new to ask about.
       const onlyLookedAround = user === lastUser && wasHidden && only === undefined
-      if (!onlyLookedAround) load(user, thisLoad, only).catch(() => {})
+      if (!onlyLookedAround) load(user, run, only).catch(() => {})
     },
     { immediate: true },
   )
 
-  async function load(user: number, thisLoad: number, room: number | undefined) {
-    const wanted = () => thisLoad === lastLoad && user === userId.value && !suppressed.value
+  async function load(user: number, run: AbortSignal, room: number | undefined) {
+    const wanted = () => !run.aborted && !suppressed.value
     // A low rating is looked into with the help of the room's traces, so they go first.
     if (room !== undefined) await flushNetTrace()
     if (!wanted()) return

@@ -28,24 +28,24 @@ test('shown while the user is in a room and looks at something else', () => {
 })
 
 test.each<[string, Partial<OverlayState>, boolean, string, string, string]>([
-  ['connected', online, true, 'good', '返回房间', '10.0.0.2'],
-  ['by a relay', { ...online, forcedRelay: true }, true, 'good', '返回房间', '10.0.0.2（增强连接）'],
-  ['without an address', { ...online, virtualIp: null }, false, 'good', '正在重新连接', '已连接'],
-  ['in another room', { ...online, roomId: '4' }, false, 'good', '正在重新连接', '10.0.0.2'],
+  ['connected', online, false, 'good', '返回房间', '10.0.0.2'],
+  ['by a relay', { ...online, forcedRelay: true }, false, 'good', '返回房间', '10.0.0.2（增强连接）'],
+  ['without an address', { ...online, virtualIp: null }, true, 'good', '正在重新连接', '已连接'],
+  ['in another room', { ...online, roomId: '4' }, true, 'good', '正在重新连接', '10.0.0.2'],
   [
     'by a second way',
     { ...online, phase: 'degraded', rung: 1, rungName: 'udp-relay' },
-    true,
+    false,
     'warn',
     '返回房间',
     '10.0.0.2（已切换到中继连接）',
   ],
-  ['degraded on the first way', { ...online, phase: 'degraded' }, true, 'warn', '返回房间', '10.0.0.2'],
-  ['connecting', { phase: 'connecting' }, false, 'warn', '正在连接', '正在连接'],
-  ['failed', { phase: 'failed' }, false, 'bad', '正在恢复连接', '正在恢复连接'],
-  ['off', {}, false, 'idle', '正在重新连接', '正在重新连接'],
-])('%s', (_case, network, connected, tone, label, text) => {
+  ['degraded on the first way', { ...online, phase: 'degraded' }, false, 'warn', '返回房间', '10.0.0.2'],
+  ['connecting', { phase: 'connecting' }, true, 'warn', '正在连接', '正在连接'],
+  ['failed', { phase: 'failed' }, true, 'bad', '正在恢复连接', '正在恢复连接'],
+  ['off, and nobody at work on it', {}, false, 'idle', '返回房间', '网络未连接，返回后会自动连接'],
+])('%s', (_case, network, working, tone, label, text) => {
   activeRoom.value = { id: 3, title: '开荒' }
   state.value = { ...initialOverlayState, ...network }
-  expect(room.value).toMatchObject({ connected, tone, label, tooltip: `返回「开荒」 · ${text}` })
+  expect(room.value).toMatchObject({ working, tone, label, tooltip: `返回「开荒」 · ${text}` })
 })

@@ -1,7 +1,7 @@
 import { computed } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import type { OverlayState } from '../../../bridge'
-import { overlayPhaseText, rungLabel, useActiveRoom, useOverlay } from '../../seat'
+import { currentJoinAttempt, overlayPhaseText, rungLabel, useActiveRoom, useOverlay } from '../../seat'
 
 const tones: Partial<Record<OverlayState['phase'], 'good' | 'warn' | 'bad'>> = {
   online: 'good',
@@ -32,12 +32,14 @@ export function useReturnToRoom() {
     const { roomId, phase, virtualIp } = state.value
     const usable = phase === 'online' || phase === 'degraded'
     const connected = usable && roomId === String(room.id) && Boolean(virtualIp)
+    // Only the room's own page brings back a network that is off.
+    const resting = phase === 'off' && !currentJoinAttempt.value
     return {
       title: room.title,
-      connected,
+      working: !connected && !resting,
       tone: tones[phase] ?? ('idle' as const),
-      label: connected ? '返回房间' : overlayPhaseText(state.value, true),
-      tooltip: `返回「${room.title}」 · ${networkText(state.value)}`,
+      label: connected || resting ? '返回房间' : overlayPhaseText(state.value, true),
+      tooltip: `返回「${room.title}」 · ${resting ? '网络未连接，返回后会自动连接' : networkText(state.value)}`,
       open: () => void router.push({ name: 'room', params: { id: room.id } }),
     }
   })

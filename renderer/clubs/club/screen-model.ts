@@ -14,7 +14,6 @@ function createScreen(notice: NoticeSlot) {
   const inTour = useTeachingScope() !== null
 
   notice.follow(() => club.channelError)
-  notice.follow(() => club.gatheringsQuery?.errorText)
 
   /** What the button does depends on whether the user may open rooms, may not any more, or nobody could tell. */
   function openRoom() {

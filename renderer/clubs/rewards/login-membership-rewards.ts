@@ -2,6 +2,7 @@ import type { ServerFrame } from '@vostrala/ws-protocol'
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { accountState, useLatest } from '../../core/data'
+import { inTime } from '../../core/request'
 import { useResource } from '../../core/resources'
 import { onSocketMessage } from '../../core/socket'
 import { failureText } from '../../ui'
@@ -14,6 +15,9 @@ const mayGrant = (frame: ServerFrame): boolean =>
   (frame.type === 'push.resources' &&
     Array.isArray(frame.domains) &&
     frame.domains.some((domain) => grantingDomains.includes(domain)))
+
+/** The dialog came unasked: it may not hold the user up for as long as a request can take. */
+const LONGEST_WAIT_MS = 5000
 
 /** The keys of what the user has seen. The server's next list may be from before that. */
 const acknowledged = accountState(() => new Set<string>())
@@ -32,15 +36,21 @@ export function useLoginMembershipRewards() {
     () => (error.value = ''),
   )
 
-  /** Gives the notice once the server knows that the user has seen it. */
+  /**
+   * Gives the notice once the server knows that the user has seen it. Who has read that this failed and asks again is
+   * let go all the same: at worst the server announces the gift once more at the next start.
+   */
   async function dismiss(): Promise<RewardNotice | undefined> {
     const notice = current.value
     if (!notice || busy.value) return
     const step = latest.begin()
+    const insists = error.value !== ''
     busy.value = true
     error.value = ''
     try {
-      await api.playerAcknowledgeLoginMembershipRewards(notice.ack)
+      const told = inTime(api.playerAcknowledgeLoginMembershipRewards(notice.ack), LONGEST_WAIT_MS)
+      if (insists) told.catch(() => {})
+      else await told
       if (step.aborted) return
       acknowledged.value.add(notice.key)
       void refetch()

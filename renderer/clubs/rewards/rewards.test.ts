@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
-import { at, DAY, held, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { at, DAY, held, never, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { control, text } from '../../login/as-user.fixture'
 import LoginMembershipRewardPrompt from './LoginMembershipRewardPrompt.vue'
 
@@ -69,7 +69,7 @@ test('each gift is announced once, one after the other, and the last leads to wh
   ])
 })
 
-test('a gift that could not be acknowledged stays, and leads nowhere', async () => {
+test('a gift that could not be acknowledged stays and leads nowhere, until the user insists', async () => {
   await router.push('/profile')
   serve({ items: [membership] })
   const reply = held()
@@ -81,6 +81,20 @@ test('a gift that could not be acknowledged stays, and leads nowhere', async () 
   expect(text()).toContain('稍后再试')
   expect(page.sent(`POST ${ROUTE}/ack`)).toHaveLength(1)
   expect(router.currentRoute.value.path).toBe('/profile')
+  page.answers[`POST ${ROUTE}/ack`] = never
+  await press('去俱乐部')
+  expect(document.querySelector('dialog')).toBeNull()
+  expect(router.currentRoute.value.path).toBe('/clubs')
+})
+
+test('a silent server holds the user up for a few seconds only', async () => {
+  serve({ items: [membership] })
+  page.answers[`POST ${ROUTE}/ack`] = never
+  await show()
+  await press('知道了')
+  await pass(5000)
+  await press('知道了')
+  expect(document.querySelector('dialog')).toBeNull()
 })
 
 test.each([

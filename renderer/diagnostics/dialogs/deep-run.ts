@@ -1,6 +1,7 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import type { DeepDiagnosticsReport } from '../../../bridge'
 import { bridge } from '../../core/bridge'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
 const POLL_MS = 500
@@ -16,7 +17,7 @@ export function useDeepRun(tell: (error: string) => void) {
   const peer = ref('')
   /** Both sides of a test give the same, so that the support finds both reports. */
   const sharedTestId = ref('')
-  let isGone = false
+  const dialog = useLatest().begin()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   overlay
@@ -40,7 +41,7 @@ export function useDeepRun(tell: (error: string) => void) {
   async function poll(last: DeepDiagnosticsReport) {
     try {
       const next = await app.readDeepDiagnostics(last.id)
-      if (!isGone) show(next)
+      if (!dialog.aborted) show(next)
     } catch (failure) {
       void end(last)
       tell(failureText(failure, '诊断读取失败'))
@@ -60,7 +61,7 @@ export function useDeepRun(tell: (error: string) => void) {
         ...(id && { sharedTestId: id }),
       })
       // Nobody is left who could stop it.
-      if (isGone) return void end(next)
+      if (dialog.aborted) return void end(next)
       sharedTestId.value = next.shared_test_id
       show(next)
     } catch (failure) {
@@ -79,7 +80,6 @@ export function useDeepRun(tell: (error: string) => void) {
   }
 
   onScopeDispose(() => {
-    isGone = true
     clearTimeout(timer)
     if (report.value?.state === 'running') void end(report.value)
   })

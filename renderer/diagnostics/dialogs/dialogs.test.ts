@@ -35,6 +35,7 @@ const app = {
   startNetworkTest: vi.fn(),
   readNetworkTest: vi.fn(),
   cancelNetworkTest: vi.fn(),
+  uploadNetworkTest: vi.fn(),
   startDeepDiagnostics: vi.fn(),
   readDeepDiagnostics: vi.fn(),
   cancelDeepDiagnostics: vi.fn(),
@@ -79,6 +80,32 @@ test.each([
   await flushPromises()
   document.querySelector<HTMLElement>('[aria-label="关闭联网测试"]')!.click()
   expect(dialog.emitted('close') ?? []).toHaveLength(closed)
+})
+
+test('a result that sends itself again says so; after the last try it is for the user to send', async () => {
+  const failed = (retries: boolean): NetworkTestReport => ({
+    ...report('done'),
+    upload: { status: 'failed', retries },
+  })
+  app.currentNetworkTest.mockResolvedValue(failed(true))
+  app.readNetworkTest.mockResolvedValue(failed(false))
+  mount(NetworkTestDialog)
+  await flushPromises()
+  expect(shown()).toContain('会自动重试')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown()).not.toContain('会自动重试')
+
+  app.readNetworkTest.mockResolvedValue({
+    ...report('done'),
+    upload: { status: 'uploaded', report_id: 'late' },
+  })
+  await press('重新上传')
+  expect([app.uploadNetworkTest.mock.calls, shown()]).toEqual([
+    [['test']],
+    expect.stringContaining('正在上传检测结果…'),
+  ])
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(shown()).toContain('late')
 })
 
 test('a double click on the start button doesn’t stop the test that it has begun', async () => {

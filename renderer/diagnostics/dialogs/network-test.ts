@@ -1,11 +1,14 @@
 import { computed, onScopeDispose, ref, shallowRef } from 'vue'
 import type { NetworkTestReport } from '../../../bridge'
 import { bridge } from '../../core/bridge'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
 const POLL_MS = 500
 
 const isActive = ({ state }: NetworkTestReport) => state === 'running' || state === 'stopping'
+const isUnderWay = (report: NetworkTestReport) =>
+  isActive(report) || report.state === 'uploading' || report.upload.retries
 
 /** This page's network test: the last one when there is one, then those that the user starts here. */
 export function useNetworkTest() {
@@ -14,20 +17,21 @@ export function useNetworkTest() {
   const loading = ref(true)
   const error = ref('')
   const busy = computed(() => loading.value || (report.value !== null && isActive(report.value)))
-  let isGone = false
+  const dialog = useLatest().begin()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const end = ({ id }: NetworkTestReport) => app.cancelNetworkTest(id).catch(() => {})
 
   function show(next: NetworkTestReport | null) {
     report.value = next
-    if (next && (isActive(next) || next.state === 'uploading')) timer = setTimeout(poll, POLL_MS, next)
+    clearTimeout(timer)
+    if (next && isUnderWay(next)) timer = setTimeout(poll, POLL_MS, next)
   }
 
   async function poll(last: NetworkTestReport) {
     try {
       const next = await app.readNetworkTest(last.id)
-      if (!isGone) show(next)
+      if (!dialog.aborted) show(next)
     } catch (failure) {
       void end(last)
       error.value = failureText(failure, '联网测试暂不可用')
@@ -41,7 +45,7 @@ export function useNetworkTest() {
     error.value = ''
     try {
       const next = await ask()
-      if (!isGone) return show(next)
+      if (!dialog.aborted) return show(next)
       // Nobody is left who could stop it.
       if (next && isActive(next)) void end(next)
     } catch (failure) {
@@ -66,12 +70,19 @@ export function useNetworkTest() {
     }
   }
 
+  /** For when it has been sent in vain as often as it sends itself. */
+  async function upload() {
+    if (!report.value) return
+    const sent = app.uploadNetworkTest(report.value.id)
+    show({ ...report.value, state: 'uploading', upload: { status: 'uploading' } })
+    await sent.catch((failure) => (error.value = failureText(failure, '检测结果上传失败')))
+  }
+
   void load(() => app.currentNetworkTest())
   onScopeDispose(() => {
-    isGone = true
     clearTimeout(timer)
     if (report.value && isActive(report.value)) void end(report.value)
   })
 
-  return { report, loading, error, busy, start, stop }
+  return { report, loading, error, busy, start, stop, upload }
 }

@@ -1,9 +1,8 @@
 import type { TicketDiagnostics } from '@vostrala/api/records/support'
-import { computed, getCurrentScope, reactive, ref, type ShallowRef } from 'vue'
+import { computed, getCurrentScope, reactive, type ShallowRef } from 'vue'
 import type { AppInfo } from '../../../bridge'
 import { api } from '../../core/api'
-import { onAccountReset } from '../../core/data'
-import { inTime } from '../../core/request'
+import { accountState } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
 import type { Operations } from '../help/operations'
@@ -19,8 +18,7 @@ const empty = () => ({
   submitting: false,
 })
 /** Outlives the page: an invitation, a link or a room that opens may lead away from a half-written ticket. */
-const draft = ref(empty())
-onAccountReset(() => (draft.value = empty()))
+const draft = accountState(empty)
 
 const needsDiagnostics = (category = '') => category === 'login' || category === 'network'
 
@@ -60,20 +58,18 @@ export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets
     if (sent.submitting || !complete.value) return
     sent.submitting = true
     await attempt(async () => {
-      const { id } = await inTime(
-        api.playerCreateTicket({
-          category: category.value?.code ?? '',
-          subject: sent.subject.trim(),
-          body: sent.body.trim(),
-          urgent: sent.urgent,
-          tags: sent.tags,
-          diagnostics: diagnostics(),
-        }),
-      )
+      const ticket = {
+        category: category.value?.code ?? '',
+        subject: sent.subject.trim(),
+        body: sent.body.trim(),
+        urgent: sent.urgent,
+        tags: sent.tags,
+        diagnostics: diagnostics(),
+      }
+      const { id } = await api.playerCreateTicket(ticket, tickets.list.data)
       // Another account has a draft of its own.
       if (draft.value !== sent) return
       draft.value = empty()
-      void tickets.reload(false)
       // Whoever has left the page meanwhile isn't led anywhere.
       if (!scope?.active) return
       workspace.supportTab = 'mine'

@@ -1,22 +1,19 @@
 import type { SupportTicket } from '@vostrala/api/records/support'
-import { computed, reactive, ref, shallowRef } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { api } from '../../core/api'
-import { onAccountReset } from '../../core/data'
-import { inTime } from '../../core/request'
+import { accountState } from '../../core/data'
 import type { Operations } from '../help/operations'
 import type { Tickets } from './tickets'
 
 const untouched = () => ({ reply: '', rating: { score: 5, solved: true, reason: '' } })
 export type TicketDraft = ReturnType<typeof untouched>
 
-const empty = () => ({
+/** Outlives the page, as a new ticket's draft does. */
+const typed = accountState(() => ({
   sending: null as keyof TicketDraft | null,
   /** By ticket: what was meant for one must not go to another. */
   drafts: {} as Record<number, TicketDraft>,
-})
-/** Outlives the page, as a new ticket's draft does. */
-const typed = ref(empty())
-onAccountReset(() => (typed.value = empty()))
+}))
 
 /** What the user says to the open ticket: further messages, and how well it was handled. */
 export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
@@ -43,11 +40,7 @@ export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
     const current = typed.value
     if (current.sending) return
     current.sending = what
-    await attempt(async () => {
-      await inTime(work())
-      // A reload that stalls is no failure of what was sent.
-      await inTime(tickets.reload()).catch(() => {})
-    })
+    await attempt(work)
     current.sending = null
   }
 
@@ -64,7 +57,7 @@ export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
       const body = reply.trim()
       if (!body) return
       await send('reply', async () => {
-        await api.playerReplyTicket(ticketId, { body })
+        await api.playerReplyTicket(ticketId, body, tickets.ticket.data?.messages ?? [])
         // Who has gone on typing keeps what is new.
         if (draft.reply.startsWith(reply)) draft.reply = draft.reply.slice(reply.length)
       })

@@ -1,9 +1,9 @@
-import type { ServerFrame } from '@vostrala/ws-protocol'
+import type { Push } from '@vostrala/ws-protocol'
 import { shallowRef } from 'vue'
 
 /** The last code that the server saw a phone scan. */
 export const lastScan = shallowRef<{ ticketId: string; at: number }>()
 
-export function notePhoneLoginTicket({ ticket_id: ticketId }: ServerFrame) {
+export function notePhoneLoginTicket({ ticket_id: ticketId }: Push<'push.qr.scanned'>) {
   if (typeof ticketId === 'string' && ticketId) lastScan.value = { ticketId, at: Date.now() }
 }

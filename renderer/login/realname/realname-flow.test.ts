@@ -58,7 +58,10 @@ test('what did not match can be corrected; what is done with leaves the page', a
   fill(' 张三 ', '11010519491231002x')
   answer = { ...twoFactor, id: 4, status: 'failed', failure_reason: '姓名与身份证号不一致' }
   await flow.start()
-  expect(calls.start).toHaveBeenCalledWith('张三', '11010519491231002X', true, 'two-factor-v1')
+  expect(calls.start).toHaveBeenCalledWith(
+    { name: '张三', id_number: '11010519491231002X', consent: true, consent_version: 'two-factor-v1' },
+    twoFactor.id,
+  )
   expect([flow.statusText, flow.idNumber]).toEqual(['姓名与身份证号不一致', '11010519491231002x'])
   answer = { ...twoFactor, id: 5, status: 'passed' }
   await flow.start()

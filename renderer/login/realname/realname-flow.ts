@@ -1,6 +1,7 @@
 import type { RealnameVerification } from '@vostrala/api/records/account'
 import { computed, onMounted, onScopeDispose, reactive, ref, shallowRef } from 'vue'
 import type { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
 const POLL_MS = 6000
@@ -20,7 +21,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
   const loading = ref(true)
   const error = ref('')
   let passed = false
-  let disposed = false
+  const dialog = useLatest().begin()
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const status = computed(() => verification.value.status)
@@ -55,7 +56,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
   }
 
   async function apply(next: RealnameVerification) {
-    if (disposed) return
+    if (dialog.aborted) return
     if (next.consent_version !== verification.value.consent_version) consent.value = false
     verification.value = next
     received.value = true
@@ -68,7 +69,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
   }
 
   async function run(call: () => Promise<RealnameVerification>) {
-    if (busy.value || disposed) return
+    if (busy.value || dialog.aborted) return
     clearTimeout(timer)
     busy.value = true
     error.value = ''
@@ -77,7 +78,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
     } catch (failure) {
       error.value = failureText(failure, '暂时无法连接，请稍后重试')
     }
-    if (disposed) return
+    if (dialog.aborted) return
     busy.value = false
     loading.value = false
     if (active.value || (status.value === 'passed' && !passed)) timer = setTimeout(check, POLL_MS)
@@ -96,12 +97,13 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
       error.value = '请填写真实姓名、18 位身份证号，并同意信息处理说明'
       return
     }
-    await run(() => calls.start(person, id, true, twoFactor.value ? TWO_FACTOR : undefined))
+    const version = twoFactor.value ? TWO_FACTOR : undefined
+    const request = { name: person, id_number: id, consent: true, consent_version: version }
+    await run(() => calls.start(request, verification.value.id))
   }
 
   onMounted(check)
   onScopeDispose(() => {
-    disposed = true
     clearTimeout(timer)
     forgetPerson()
   })

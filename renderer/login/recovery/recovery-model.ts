@@ -1,6 +1,7 @@
 import type { createLoginApi } from '@vostrala/api'
 import type { RecoveryStart } from '@vostrala/api/records/account'
 import { computed, reactive, ref, shallowRef } from 'vue'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { failureText } from '../../ui'
 
 export type RecoveryCalls = Pick<ReturnType<typeof createLoginApi>, 'startRecovery' | 'completeRecovery'>
@@ -41,7 +42,11 @@ export function useRecoveryModel(api: RecoveryCalls, captchaToken: () => Promise
     try {
       await (started.value ? bind(started.value) : identify())
     } catch (failure) {
-      error.value = failureText(failure, '恢复失败')
+      // Nobody can ask before they are signed in whether the authenticator was bound.
+      const unclear = started.value && isOutcomeUnknown(failure)
+      error.value = unclear
+        ? '没有收到结果，新的验证器可能已经绑定。请先用它登录试试，不行再提交一次'
+        : failureText(failure, '恢复失败')
     } finally {
       busy.value = false
     }

@@ -1,7 +1,8 @@
 import type { VerificationApi } from '@vostrala/api'
 import type { TotpSetup, VerificationChannel, VerificationStatus } from '@vostrala/api/records/account'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
-import { featureFlags } from '../../core/data'
+import { defineMutation } from '../../core/api/mutation'
+import { featureFlags, useLatest } from '../../core/data'
 import { settleVerification, verificationBootstrapNeeded, verificationOpen } from '../../core/request'
 import { failureText } from '../../ui'
 
@@ -27,8 +28,9 @@ export function useVerificationModel(api: VerificationCalls) {
   const error = ref('')
   /** Outlives the prompt: reopening it is no way round the pause. */
   let nextCodeAt = 0
-  /** Raised when a prompt opens or closes; what was asked for before concerns nobody any more. */
-  let turn = 0
+  /** Anew when a prompt opens or closes; what was asked for before concerns nobody any more. */
+  const prompts = useLatest()
+  let prompt = prompts.begin()
 
   const step = computed(() => {
     if (!status.value) return 'loading'
@@ -39,21 +41,21 @@ export function useVerificationModel(api: VerificationCalls) {
 
   /** Ends the running action when its prompt has gone, so that it can't answer the next one. */
   async function answer<T>(reply: Promise<T>): Promise<T> {
-    const own = turn
+    const own = prompt
     const value = await reply
-    if (own !== turn) throw new Error('the prompt has closed')
+    if (own.aborted) throw new Error('the prompt has closed')
     return value
   }
 
   async function run(work: () => Promise<void>) {
     if (busy.value) return
-    const own = turn
+    const own = prompt
     busy.value = true
     error.value = ''
     await work().catch((failure) => {
-      if (own === turn) error.value = failureText(failure, '验证失败')
+      if (!own.aborted) error.value = failureText(failure, '验证失败')
     })
-    if (own === turn) busy.value = false
+    if (!own.aborted) busy.value = false
   }
 
   async function load() {
@@ -91,9 +93,18 @@ export function useVerificationModel(api: VerificationCalls) {
       if (featureFlags.totp_binding) binding.value = await answer(api.startMFA())
     })
 
+  const bind = defineMutation({
+    send: () => api.confirmMFA({ code: code.value }),
+    invalidates: [],
+    // The codes got lost with the answer. What matters now is that the authenticator can be used.
+    effect: async () => {
+      const { channels } = await api.status()
+      return channels.some(({ kind }) => kind === 'totp') ? { answer: { recovery_codes: [] } } : null
+    },
+  })
   const confirmBinding = () =>
     run(async () => {
-      const { recovery_codes: codes } = await answer(api.confirmMFA({ code: code.value }))
+      const { recovery_codes: codes } = await answer(bind())
       recoveryCodes.value = codes
       binding.value = undefined
       await load()
@@ -107,7 +118,7 @@ export function useVerificationModel(api: VerificationCalls) {
   watch(
     verificationOpen,
     (open) => {
-      turn += 1
+      prompt = prompts.begin()
       busy.value = false
       password.value = ''
       binding.value = undefined

@@ -1,6 +1,6 @@
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { featureFlags } from '../../core/data'
+import { featureFlags, installDataLayer } from '../../core/data'
 import { openVerification, settleVerification } from '../../core/request'
 import { control, field, fill, press, recorded, settle, text } from '../as-user.fixture'
 import VerificationDialog from './VerificationDialog.vue'
@@ -24,7 +24,11 @@ let dialog: VueWrapper
 beforeEach(() => {
   vi.useFakeTimers()
   api = server()
-  dialog = mount(VerificationDialog, { props: { api }, attachTo: document.body })
+  dialog = mount(VerificationDialog, {
+    props: { api },
+    attachTo: document.body,
+    global: { plugins: [installDataLayer] },
+  })
 })
 afterEach(() => {
   dialog.unmount()

@@ -33,7 +33,7 @@ export function useGrowthModel() {
   const medals = useResource('medals', [])
   const records = useResource('exp-ledger', [])
   const resources = [growth, medals, records]
-  const { actionError, ...titles } = useWornTitles(() => Promise.all([growth.refetch(), medals.refetch()]))
+  const { actionError, ...titles } = useWornTitles()
 
   const mine = computed(() => growth.data.value?.medals ?? [])
   const monthly = computed(() => {

@@ -1,16 +1,15 @@
 import type { Medal } from '@vostrala/api/records/growth'
 import { ref } from 'vue'
 import { api } from '../../core/api'
-import { accountEpoch, refreshResources, useAccount } from '../../core/data'
+import { useAccount } from '../../core/data'
 import { lookupPeople } from '../../core/directories'
-import { inTime } from '../../core/request'
-import { cachedRef } from '../../core/resources'
+import { cachedRef, changeResource } from '../../core/resources'
 import { failureText } from '../../ui'
 
 const MAX_HONORS = 3
 
 /** The titles that stand beside the user's name, game by game, and how the user changes them. */
-export function useWornTitles(reload: () => Promise<unknown>) {
+export function useWornTitles() {
   const growth = cachedRef('growth', [])
   const busyMedal = ref(0)
   const actionError = ref('')
@@ -31,23 +30,19 @@ export function useWornTitles(reload: () => Promise<unknown>) {
   }
 
   async function wear(game: string, { main, honors }: ReturnType<typeof toggled>) {
-    const epoch = accountEpoch.value
-    await inTime(api.setMedalDisplay(game, main, honors))
-    if (epoch !== accountEpoch.value) return
+    await api.setMedalDisplay(game, main, honors)
     // Each change sends the game's whole set: were this one missing because the reload fails, the next would undo it.
-    if (growth.value) {
-      const others = growth.value.medal_displays.filter((worn) => worn.game !== game)
-      const own = [main ?? [], honors].flat().map((medal_id) => ({
-        game,
-        medal_id,
-        slot: medal_id === main ? 0 : honors.indexOf(medal_id) + 1,
-      }))
-      growth.value = { ...growth.value, medal_displays: [...others, ...own] }
-    }
+    const own = [main ?? [], honors].flat().map((medal_id) => ({
+      game,
+      medal_id,
+      slot: medal_id === main ? 0 : honors.indexOf(medal_id) + 1,
+    }))
+    changeResource('growth', [], (shown) => {
+      const others = shown.medal_displays.filter((worn) => worn.game !== game)
+      return { ...shown, medal_displays: [...others, ...own] }
+    })
     // The user's name stands in chats, on the board and on a card of its own.
     lookupPeople([useAccount().currentUser!.id], true)
-    void refreshResources(['player-card'])
-    await inTime(reload()).catch(() => {})
   }
 
   async function toggleDisplay(game: string, medal: Medal) {

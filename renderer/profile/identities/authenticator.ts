@@ -38,8 +38,8 @@ export function useAuthenticator() {
   function settle(done: string, codes: string[] | null) {
     mfa.value = { enabled: codes !== null, recovery_remaining: codes?.length }
     mfaSetup.value = null
-    mfaRecovery.value = codes
-    mfaDone.value = done
+    mfaRecovery.value = codes?.length ? codes : null
+    mfaDone.value = codes?.length === 0 ? '验证器已绑定，但没有收到恢复码，请换一组恢复码' : done
   }
 
   watch(

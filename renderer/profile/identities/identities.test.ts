@@ -139,7 +139,7 @@ test('a password form can be left while it is being sent, and the answer says no
   expect(text()).not.toContain('密码太简单')
 
   await enter('12345678')
-  await pass(20_000)
+  await pass(60_000)
   expect(text()).toContain('服务端没有及时响应')
 })
 

@@ -1,7 +1,7 @@
 import type { IdentityItem, OAuthStart } from '@vostrala/api/records/account'
-import { computed, onScopeDispose, ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags, refreshResources } from '../../core/data'
+import { featureFlags, refreshResources, useLatest } from '../../core/data'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { failureText } from '../../ui'
 
@@ -12,16 +12,16 @@ export function useOAuthBinding() {
   const bindingProvider = shallowRef<IdentityItem | null>(null)
   const bindingStart = shallowRef<OAuthStart | null>(null)
   const offered = computed(() => featureFlags.oauth && diagnosticsVisible.value)
-  let gone = false
-  onScopeDispose(() => (gone = true))
+  const latest = useLatest()
 
   async function beginBind(item: IdentityItem) {
     if (bindingBusy.value || !offered.value) return
     bindingBusy.value = item.provider
     bindingError.value = ''
+    const run = latest.begin()
     try {
       const start = await api.startOAuthBinding(item.provider)
-      if (gone || !offered.value) return
+      if (run.aborted || !offered.value) return
       bindingStart.value = start
       bindingProvider.value = item
     } catch (failure) {

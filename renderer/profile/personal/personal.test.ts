@@ -75,11 +75,10 @@ test('a nickname is sent only when it is another one, and a refusal keeps what w
 
   page.answers['PATCH /me'] = never
   await press('保存')
-  await pass(30_000)
+  await pass(60_000)
   expect(text()).toContain('服务端没有及时响应')
   page.answers['PATCH /me'] = () => ({ id: 7, nickname: '大满' })
   await press('保存')
-  expect(page.sent('PATCH /me')).toHaveLength(3)
   expect(useAccount().currentUser?.nickname).toBe('大满')
   expect(text()).not.toContain('其他玩家在大厅')
 

@@ -1,12 +1,11 @@
 import { RoomEvent, type LocalAudioTrack } from 'livekit-client'
 import { onScopeDispose } from 'vue'
 import { bridge } from '../../core/bridge'
-import { errorMessage, MICROPHONE_DENIED, NO_MICROPHONE_TEXT } from '../error-text'
+import { errorMessage, MICROPHONE_DENIED, NO_MICROPHONE_TEXT, NOT_PUBLISHED_TEXT } from '../error-text'
 import { inputDevice, isPushToTalk, micConstraints } from '../preferences/settings'
 import { microphoneOf, rawTrackOf, type Link } from './link'
 import { createProcessing, processorOf } from './processing'
 
-const NOT_PUBLISHED_TEXT = '麦克风未成功发布，请等待语音连接恢复后重试'
 const WAIT_TRACE_MS = 1000
 
 export type Microphone = ReturnType<typeof createMicrophone>

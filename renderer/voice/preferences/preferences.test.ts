@@ -79,6 +79,9 @@ test.each([
   [{ name: 'OverconstrainedError' }, '当前麦克风不可用，请在语音设置中换一个设备'],
   [new TypeError('Failed to fetch'), '无法连接语音服务，请稍后重试'],
   [new Error('网络连接失败，请检查网络后重试'), '无法连接语音服务，请稍后重试'],
+  [new Error('Cancelled publication by calling unpublish'), '麦克风未成功发布，请等待语音连接恢复后重试'],
+  [new Error('could not establish pc connection'), '无法连接语音服务，请稍后重试'],
   [new Error('你不在房间里'), '你不在房间里'],
+  [new Error('Element is closed'), '语音操作失败'],
   [null, '语音操作失败'],
 ])('%s is told as %s', (error, text) => expect(voiceErrorText(error)).toBe(text))

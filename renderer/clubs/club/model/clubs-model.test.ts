@@ -188,6 +188,21 @@ test('a refresh that the user asked for tells why it failed, and the list stays'
   await model.refreshGatherings()
   expect([model.channelError, model.refreshingGatherings]).toEqual(['忙', false])
   expect(model.clubGatherings).toHaveLength(1)
+  served.answers['GET /clubs/1/gatherings'] = () => ({ items: [] })
+  await pass(30_000)
+  expect(model.channelError).toBe('')
+})
+
+test('a sign-up that was told as failed isn’t any more once the list shows it', async () => {
+  let joined_by_me = false
+  served.answers['GET /clubs/1/gatherings'] = () => ({ items: [{ id: 1, starts_at: at(DAY), joined_by_me }] })
+  served.answers['POST /clubs/1/gatherings/1/join'] = refusal('忙')
+  await visit()
+  await model.joinGathering(1)
+  expect(model.channelError).toBe('忙')
+  joined_by_me = true
+  await model.gatheringsQuery.refetch()
+  expect(model.channelError).toBe('')
 })
 
 test('a gathering leaves the list at its start, without being asked for again', async () => {

@@ -44,14 +44,17 @@ export function useClubGatherings(page: ClubPage) {
     enabled: () => page.shown.value && featureFlags.club_gatherings,
   })
   const clubGatherings = useUpcoming(() => gatherings.data.value)
-  const { refreshing, refresh } = useListRefresh(page, 'club-gatherings', gatherings.loading)
+  const { refreshing, refresh } = useListRefresh(page, 'club-gatherings', gatherings)
 
   pollWhileVisible(() => {
     if (featureFlags.club_gatherings && page.shown.value && !gatherings.loading.value)
       void refreshResources(['club-gatherings'])
   }, POLL_MS)
 
-  const { running: gatheringAction, run } = useStep(page, 0)
+  const { running: gatheringAction, run, outdate } = useStep(page, 0)
+  const joined = () => gatherings.data.value.filter(({ joined_by_me }) => joined_by_me).map(({ id }) => id)
+  // A server that was given up on may do it yet.
+  watch(() => joined().join(), outdate)
   const change = (send: typeof api.joinClubGathering, otherwise: string) => (gatheringId: number) =>
     run(gatheringId, otherwise, () => send({ clubId: clubId.value, gatheringId }))
 

@@ -6,7 +6,7 @@ import type { ClubsMembers } from './members'
 
 export function useClubRooms(page: ClubPage) {
   const rooms = useResource('club-rooms', () => [page.clubId.value], { enabled: page.shown })
-  const { refreshing, refresh } = useListRefresh(page, 'club-rooms', rooms.loading)
+  const { refreshing, refresh } = useListRefresh(page, 'club-rooms', rooms)
   return {
     roomsQuery: reactive(rooms),
     roomsLoading: rooms.loading,

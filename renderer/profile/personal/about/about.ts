@@ -1,6 +1,7 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { AppInfo } from '../../../../bridge'
 import { bridge } from '../../../core/bridge'
+import { useLatest } from '../../../core/data'
 import {
   checkForUpdate,
   openInstallerDownload,
@@ -51,20 +52,18 @@ function useHideToTray() {
 function useUpdateCheck(platform: () => string | undefined) {
   const showLatestVersion = ref(false)
   let timer: ReturnType<typeof setTimeout> | undefined
-  let gone = false
-  onScopeDispose(() => {
-    gone = true
-    clearTimeout(timer)
-  })
+  const latest = useLatest()
+  onScopeDispose(() => clearTimeout(timer))
 
   /** With Ctrl, on macOS with Command, it asks for the next version before everybody gets it. */
   async function checkUpdate({ ctrlKey, metaKey }: MouseEvent) {
     if (updateChecking.value) return
     clearTimeout(timer)
     showLatestVersion.value = false
+    const run = latest.begin()
     const internal = (platform() === 'win32' && ctrlKey) || (platform() === 'darwin' && metaKey)
     const release = await checkForUpdate('manual', internal ? 'internal' : undefined)
-    if (gone || !release || release.update_available) return
+    if (run.aborted || !release || release.update_available) return
     showLatestVersion.value = true
     timer = setTimeout(() => (showLatestVersion.value = false), LATEST_SHOWN_MS)
   }

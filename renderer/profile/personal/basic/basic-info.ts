@@ -1,7 +1,7 @@
 import { ApiError } from '@vostrala/api/error'
 import { ref } from 'vue'
 import { api } from '../../../core/api'
-import { featureFlags } from '../../../core/data'
+import { featureFlags, useLatest } from '../../../core/data'
 import { useSession } from '../../../core/session'
 import { failureText, useCopied } from '../../../ui'
 
@@ -30,14 +30,15 @@ function useNickname() {
   const savingName = ref(false)
   const nicknameError = ref('')
   /** Which opening of the dialog this is: the answer to an earlier one's name neither closes it nor speaks in it. */
-  let opening = 0
+  const openings = useLatest()
+  let opening: AbortSignal
 
   function openNickname() {
     if (!featureFlags.account_changes) return
     nickname.value = currentUser.value?.nickname ?? ''
     nicknameError.value = ''
     nicknameOpen.value = true
-    opening += 1
+    opening = openings.begin()
   }
 
   async function saveName() {
@@ -50,7 +51,7 @@ function useNickname() {
       try {
         await api.saveProfile({ nickname: wanted })
       } catch (failure) {
-        if (own === opening)
+        if (!own.aborted)
           nicknameError.value =
             (failure instanceof ApiError && failure.fields?.nickname) ||
             failureText(failure, '保存失败，请稍后再试')
@@ -59,7 +60,7 @@ function useNickname() {
         savingName.value = false
       }
     }
-    if (own === opening) nicknameOpen.value = false
+    if (!own.aborted) nicknameOpen.value = false
   }
 
   return { nicknameOpen, nickname, savingName, nicknameError, openNickname, saveName }

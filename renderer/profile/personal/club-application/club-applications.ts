@@ -1,6 +1,5 @@
 import { computed, reactive, ref } from 'vue'
 import { api } from '../../../core/api'
-import { inTime } from '../../../core/request'
 import { useResource } from '../../../core/resources'
 import { failureText } from '../../../ui'
 
@@ -22,16 +21,13 @@ export function useClubApplications() {
     applyError.value = ''
     const { club_name, contact, reason } = applyForm.value
     try {
-      await inTime(
-        api.createClubApplication({
-          club_name: club_name.trim(),
-          contact: contact.trim(),
-          reason: reason.trim(),
-        }),
-      )
+      await api.createClubApplication({
+        club_name: club_name.trim(),
+        contact: contact.trim(),
+        reason: reason.trim(),
+      })
       applyOpen.value = false
       applyForm.value = emptyForm()
-      void applicationsQuery.refetch()
     } catch (failure) {
       applyError.value = failureText(failure, '提交失败')
     } finally {

@@ -1,4 +1,5 @@
 import { computed, onScopeDispose, shallowRef } from 'vue'
+import { useLatest } from '../../../core/data'
 import { defaultAudioDevice, inputDevice, outputDevice } from '../../../voice'
 
 // Names of the browser's own for devices that stand in the list once more.
@@ -7,12 +8,12 @@ const aliases = ['', 'default', 'communications']
 /** The machine's microphones and speakers. Before the user has allowed the microphone they have no names. */
 export function useAudioDevices() {
   const devices = shallowRef<MediaDeviceInfo[]>([])
-  let latest = 0
+  const latest = useLatest()
 
   async function readDevices() {
-    const own = ++latest
+    const run = latest.begin()
     const found = await navigator.mediaDevices.enumerateDevices().catch(() => [])
-    if (own === latest) devices.value = found
+    if (!run.aborted) devices.value = found
   }
   void readDevices()
   navigator.mediaDevices.addEventListener('devicechange', readDevices)

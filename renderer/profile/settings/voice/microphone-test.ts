@@ -1,5 +1,6 @@
 import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { bridge } from '../../../core/bridge'
+import { useLatest } from '../../../core/data'
 import {
   defaultAudioDevice,
   gateMode,
@@ -47,8 +48,8 @@ export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: 
   const testLevel = shallowRef<VoiceLevel | null>(null)
   const unprocessed = ref(false)
   let test: MicTest | undefined
-  /** Raised by every start and stop; whoever waited and finds another one closes what they have opened. */
-  let generation = 0
+  /** Ends with every start and stop; whoever waited through that closes what they have opened. */
+  const latest = useLatest()
 
   function constraints() {
     const device = shownInput.value
@@ -58,8 +59,8 @@ export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: 
   }
 
   async function start() {
-    const own = ++generation
-    const isCurrent = () => own === generation
+    const run = latest.begin()
+    const isCurrent = () => !run.aborted
     testStarting.value = true
     unprocessed.value = false
     error.value = ''
@@ -86,7 +87,7 @@ export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: 
   }
 
   function stop() {
-    generation += 1
+    latest.end()
     void test?.stop()
     test = undefined
     testStarting.value = testing.value = false
