@@ -93,6 +93,7 @@ test('two users become friends by passport id, see each other come and go, and o
   await button('查看资料', friendRow(guest.nickname)).click()
   await button('加入黑名单').click()
   await button('加入黑名单', dialog('加入黑名单')).click()
+  await dialog('加入黑名单').waitFor({ state: 'detached' })
   await button('移出黑名单').waitFor()
   await page.keyboard.press('Escape')
   await friendRow(guest.nickname).waitFor({ state: 'detached' })
@@ -254,9 +255,9 @@ test('the drawer is dragged no narrower than its header, and keeps its width and
   await layer().getByText('维护中').waitFor()
   expect([await listed(), (await layer().boundingBox())!.width]).toEqual([before, width])
   controls.next.clear()
-  controls.refuseSockets(false)
   await button('重试', layer()).click()
   await layer().getByText('维护中').waitFor({ state: 'detached' })
+  controls.refuseSockets(false)
 })
 
 test('in a narrow window the layer is a page, and the focus goes in and out with it', async () => {

@@ -1,6 +1,5 @@
 import { defineAsyncComponent } from 'vue'
 
-export { refreshAllInviteRooms } from './cards/invite-poller'
 export { useInviteRoomDetail } from './cards/invite-room-detail'
 export { myMessageSide, sendShortcut, sendShortcutLabel } from './composer/preferences'
 export { buildGatheringInviteText, buildRoomInviteText, normalizeRoomCode } from './model'

@@ -1,5 +1,6 @@
 import type { SocialPreferences } from '@vostrala/api/records/social'
 import { defineStore } from 'pinia'
+import { computed } from 'vue'
 import { api, optimisticPatch } from './api'
 import { storeContainer } from './data'
 import { changeResource, fetchResource, useResource } from './resources'
@@ -18,16 +19,18 @@ const useStore = defineStore('social-preferences', () => {
     send: api.updateSocialPreferences,
   })
 
+  const loaded = computed(() => !stored.loading.value && !stored.errorText.value)
+
   /** Settles once the server's record is here. After a failure it is the user who asks, and for them anew. */
   async function load(): Promise<void> {
     await fetchResource('social-preferences', [], { force: stored.error.value !== null })
   }
   async function save(changes: Partial<SocialPreferences>): Promise<SocialPreferences> {
     // An edit on top of the defaults would show them as the server's values.
-    if (stored.isPending.value) await load()
+    if (!loaded.value) await load()
     return mutateAsync(changes)
   }
-  return { preferences: stored.data, load, save, error }
+  return { preferences: stored.data, loaded, loadError: stored.errorText, load, save, error }
 })
 
 /** The `social-preferences` store: the signed-in user's record, with defaults until it is loaded. */

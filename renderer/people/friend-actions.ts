@@ -1,5 +1,5 @@
 import { api } from '../core/api'
-import { accountEpoch } from '../core/data'
+import { accountSignal } from '../core/data'
 import { fetchResource } from '../core/resources'
 import { cachedFriends, changeFriend } from './cached-friends'
 
@@ -18,7 +18,7 @@ export async function updateFriend(
   userId: number,
   { remark, groupName }: { remark: string; groupName: string | null },
 ): Promise<void> {
-  const epoch = accountEpoch.value
+  const account = accountSignal()
   const before = cachedFriend(userId)
   const fields = { remark, group_name: groupName }
   changeFriend(userId, fields)
@@ -26,7 +26,7 @@ export async function updateFriend(
     await api.setFriendRemark(userId, fields)
   } catch (failure) {
     const now = cachedFriend(userId)
-    if (before && now && epoch === accountEpoch.value)
+    if (before && now && !account.aborted)
       changeFriend(userId, {
         remark: now.remark === remark ? before.remark : now.remark,
         group_name: now.group_name === groupName ? before.group_name : now.group_name,

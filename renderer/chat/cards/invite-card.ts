@@ -5,7 +5,7 @@ import { useRouter } from 'vue-router'
 import { isClubStaff, useAccount } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { canEnterRoom } from '../../seat'
-import { inviteOf, type BoardingCode } from '../model'
+import { inviteOf, isRetryableError, type BoardingCode } from '../model'
 import { useInviteRoomDetail } from './invite-room-detail'
 import { roomRoute, type SwitchRoomTarget } from './switch-room'
 
@@ -47,12 +47,13 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     refetchOnReconnect: false,
   })
   const roomId = computed(() => invite.value?.room_id ?? resolved.data.value)
-  const { data: room, loading } = useInviteRoomDetail(roomId, seen)
+  const { data: room, waiting } = useInviteRoomDetail(roomId, seen)
 
   const state = computed((): InviteCardState => {
     if (room.value) return stateOf(room.value)
-    const waiting = roomId.value ? loading.value : resolved.loading.value
-    return !seen.value || waiting ? 'loading' : 'gone'
+    // Only the server can say that a room has ended, not a line that carries no answer.
+    const unknown = resolved.loading.value || isRetryableError(resolved.error.value)
+    return !seen.value || (roomId.value ? waiting.value : unknown) ? 'loading' : 'gone'
   })
   const disabled = computed(() => state.value !== 'open' && state.value !== 'club')
   const title = computed(() => room.value?.title || `房间 ${code.value}`.trim())

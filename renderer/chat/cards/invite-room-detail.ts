@@ -1,48 +1,38 @@
-import { useQuery } from '@pinia/colada'
 import { isId } from '@vostrala/api/id'
-import type { RoomSummary } from '@vostrala/api/records/rooms'
 import { computed, toValue, watch, type MaybeRefOrGetter } from 'vue'
-import { api } from '../../core/api'
-import { accountEpoch, accountKey, useAccount } from '../../core/data'
-import { watchInviteRoom } from './invite-poller'
+import { useAccount } from '../../core/data'
+import { cachedRef, useResource } from '../../core/resources'
+import { isRetryableError } from '../model'
 
-/** The live state of a room that somebody was invited to. Only the poller asks for it, and only while enabled. */
+const TICK_MS = 5000
+
+/** The live state of a room that somebody was invited to, kept current while enabled. */
 export function useInviteRoomDetail(
   roomId: MaybeRefOrGetter<number>,
   enabled: MaybeRefOrGetter<boolean> = true,
 ) {
   const account = useAccount()
-  const query = useQuery<RoomSummary>(() => {
-    // Fixed here: other cards share the entry, and may fetch it when this one shows another room.
+  const room = cachedRef('invite-room', () => [toValue(roomId)])
+  /** 0 for none: the card isn't looked at, or the room is closed and will stay so. */
+  const watched = computed(() => {
     const id = toValue(roomId)
-    return {
-      key: accountKey('invite-room', [id]),
-      query: ({ signal }) => api.getRoomInvitePreview(id, signal),
-      enabled: false,
-      staleTime: 30_000,
-      retry: 0,
-    }
+    const wanted = account.currentUser && toValue(enabled) && room.value?.status !== 'closed'
+    return wanted && isId(id) ? id : 0
   })
+  const live = useResource('invite-room', () => [watched.value])
 
+  /** No answer yet, but one is still being asked for. A refusal isn't repeated until the card is looked at again. */
+  const waiting = computed(() => !room.value && (live.loading.value || isRetryableError(live.error.value)))
+  const isDue = () => !live.isRetrying.value && (room.value || waiting.value)
   watch(
-    [() => (account.currentUser && toValue(enabled) ? toValue(roomId) : 0), accountEpoch],
-    ([id], _before, onCleanup) => {
-      if (!isId(id)) return
-      // Reading makes the entry of a new id, without which the poller would pass the room over.
-      void query.state.value
-      onCleanup(watchInviteRoom(id))
+    watched,
+    (id, _before, onCleanup) => {
+      if (!id) return
+      const tick = setInterval(() => isDue() && live.refresh(), TICK_MS)
+      onCleanup(() => clearInterval(tick))
     },
     { immediate: true },
   )
 
-  const data = computed(() => query.data.value ?? null)
-  return {
-    data,
-    loading: computed(() => query.isPending.value || (!data.value && query.isLoading.value)),
-    errorText: computed(() => {
-      const error: unknown = query.error.value
-      if (data.value || !error) return ''
-      return (error instanceof Error && error.message) || '加载失败'
-    }),
-  }
+  return { data: room, waiting, loading: live.loading, errorText: live.errorText }
 }

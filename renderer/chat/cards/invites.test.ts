@@ -4,8 +4,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { h, ref, type VNodeChild } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { api } from '../../core/api'
-import { installDataLayer, resetAccountData, useAccount } from '../../core/data'
-import { refreshAllInviteRooms } from './invite-poller'
+import { installDataLayer, refreshInviteRooms, resetAccountData, useAccount } from '../../core/data'
+import { NoAnswerError } from '../../core/request'
 import InviteMessage from './InviteMessage.vue'
 import SwitchRoomDialog from './SwitchRoomDialog.vue'
 
@@ -93,6 +93,11 @@ describe('the poller', () => {
     answers[1]!()
     await pass()
     expect(asked()).toEqual([1, 2, 3, 4, 5])
+    while (answers.length > 0) {
+      answers.pop()!()
+      await pass()
+    }
+    expect(asked()).toEqual([1, 2, 3, 4, 5, 6])
   })
 
   test('asks once in 30 s for two cards of a room, at once for a push, and not at all out of view', async () => {
@@ -100,7 +105,7 @@ describe('the poller', () => {
     await pass(29_000)
     expect(asked()).toEqual([1])
     await pass(1000)
-    refreshAllInviteRooms([1, 2])
+    void refreshInviteRooms([1, 2])
     await pass()
     expect(asked()).toEqual([1, 1, 1])
     scrollTo(0)
@@ -112,8 +117,8 @@ describe('the poller', () => {
     preview.mockImplementationOnce(() => new Promise((resolve) => setTimeout(resolve, 100, room())))
     preview.mockResolvedValue(room({ player_count: 3 }))
     await show(() => card(1))
-    refreshAllInviteRooms()
-    refreshAllInviteRooms()
+    void refreshInviteRooms([1])
+    void refreshInviteRooms([1])
     expect(asked()).toEqual([1])
     await pass(100)
     expect([asked(), text()]).toEqual([[1, 1], expect.stringContaining('3/4')])
@@ -122,7 +127,7 @@ describe('the poller', () => {
   test('never asks for a closed room again', async () => {
     preview.mockResolvedValue(room({ status: 'closed' }))
     await show(() => card(1))
-    refreshAllInviteRooms([1])
+    void refreshInviteRooms([1])
     await pass(90_000)
     expect(asked()).toEqual([1])
   })
@@ -131,7 +136,15 @@ describe('the poller', () => {
     preview.mockRejectedValueOnce(Object.assign(new Error(), { status: 429, retryAt: Date.now() + 60_000 }))
     await show(() => card(1))
     await pass(59_000)
-    expect([asked(), button('已结束').disabled]).toEqual([[1], true])
+    expect([asked(), text()]).toEqual([[1], expect.stringContaining('正在查看这间房…')])
+    await pass(5000)
+    expect([asked(), button('上车').disabled]).toEqual([[1, 1], false])
+  })
+
+  test('keeps asking for a room of which a silent server says nothing', async () => {
+    preview.mockRejectedValueOnce(new NoAnswerError())
+    await show(() => card(1))
+    expect(text()).toContain('正在查看这间房…')
     await pass(5000)
     expect([asked(), button('上车').disabled]).toEqual([[1, 1], false])
   })

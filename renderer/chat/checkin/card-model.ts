@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 import { computed, onMounted, onScopeDispose, reactive, ref, watch } from 'vue'
-import { accountEpoch, featureFlags, useAccount } from '../../core/data'
+import { accountEpoch, featureFlags, useAccount, useLatest } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { windowVisible } from '../../ui'
 import { useChat } from '../store'
@@ -16,12 +16,12 @@ function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
   const serverNow = useServerClock(() => status.data)
   const clock = ref(serverNow())
   const alarm = useAlarm()
-  let mounted = false
+  const refreshes = useLatest()
 
   function arm() {
     alarm.clear()
     clock.value = serverNow()
-    if (!mounted || !enabled() || !status.data) return
+    if (!enabled() || !status.data) return
     const boundary = nextBoundary(status.data, campaigns.data, clock.value)
     if (boundary === Infinity) return
     alarm.set(boundary - clock.value + 50, () => {
@@ -32,14 +32,16 @@ function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
 
   async function refresh() {
     if (!enabled()) return
-    const [epoch, club] = [accountEpoch.value, clubId()]
+    const own = refreshes.begin()
+    const club = clubId()
     await Promise.all([refetchShared(`status/${club}`, status), refetchShared(`all/${club}`, campaigns)])
-    if (epoch === accountEpoch.value && club === clubId()) arm()
+    if (!own.aborted) arm()
   }
 
   watch([() => status.data?.server_time, () => campaigns.data], arm)
   watch([enabled, clubId, accountEpoch], () => {
     alarm.clear()
+    refreshes.end()
     void refresh()
   })
 
@@ -48,13 +50,11 @@ function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
   // The page counts as visible in the tray too; the shell knows better.
   watch(windowVisible, (shown) => shown && refresh())
   onMounted(() => {
-    mounted = true
     arm()
     window.addEventListener('focus', refresh)
     document.addEventListener('visibilitychange', refreshIfSeen)
   })
   onScopeDispose(() => {
-    mounted = false
     window.removeEventListener('focus', refresh)
     document.removeEventListener('visibilitychange', refreshIfSeen)
   })

@@ -2,7 +2,7 @@ import type { ContentReward } from '@vostrala/api/records/clubs'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { accountEpoch, featureFlags } from '../../core/data'
+import { accountEpoch, accountSignal, featureFlags, useLatest } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { failureText } from '../../ui'
 import { useChat } from '../store'
@@ -24,8 +24,8 @@ export function useContentReward(props: {
   const claiming = ref(false)
   const copied = ref(false)
   const error = ref('')
-  /** Raised when the component turns to another reward or account. */
-  let subject = 0
+
+  const claims = useLatest()
 
   const reward = computed(() => claimed.value ?? query.data?.reward ?? null)
   const canClaim = computed(() => !claiming.value && enabled.value && reward.value?.state === 'pending')
@@ -34,7 +34,7 @@ export function useContentReward(props: {
   watch(
     [() => props.clubId, () => props.rewardId, accountEpoch],
     () => {
-      subject += 1
+      claims.end()
       claimed.value = null
       claiming.value = copied.value = false
       error.value = ''
@@ -61,26 +61,26 @@ export function useContentReward(props: {
 
   async function claim() {
     if (!canClaim.value) return
-    const [own, epoch] = [subject, accountEpoch.value]
-    // The epoch as well: the watcher ends with the dialog, and the messages are still wanted after that.
-    const wanted = () => own === subject && epoch === accountEpoch.value
+    const own = claims.begin()
+    const account = accountSignal()
     claiming.value = true
     error.value = ''
     try {
       const answer = await api.claimContentReward(props.clubId, props.rewardId)
-      if (!wanted()) return
-      claimed.value = answer.reward
+      if (account.aborted) return
+      if (!own.aborted) claimed.value = answer.reward
+      // They are wanted also when the dialog is closed by now.
       const chat = useChat()
       for (const message of answer.messages) {
         chat.merge(message.conversation_id, [message])
         chat.bumpConversation(message.conversation_id, message)
       }
     } catch (failure) {
-      if (!wanted()) return
+      if (own.aborted) return
       error.value = failureText(failure, '领取失败，请重试')
       refetch()
     }
-    claiming.value = false
+    if (!own.aborted) claiming.value = false
   }
 
   async function copy() {

@@ -1,6 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags } from '../../core/data'
+import { featureFlags, useLatest } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { failureText } from '../../ui'
 import { refetchShared, useCheckinStatus } from './checkin-queries'
@@ -11,6 +11,7 @@ export function useCheckinPanel(clubId: () => number) {
   const enabled = () => featureFlags.club_checkins && clubId() > 0
   const page = ref(1)
   const viewedReward = ref<{ id: number; name: string } | null>(null)
+  const claims = useLatest()
   const retrying = ref(false)
   const notice = ref('')
   const error = ref('')
@@ -36,22 +37,22 @@ export function useCheckinPanel(clubId: () => number) {
 
   async function retryClaim() {
     if (retrying.value) return
-    const club = clubId()
+    const own = claims.begin()
     retrying.value = true
     notice.value = error.value = ''
     try {
-      await api.claimCheckinRewards(club)
-      if (club !== clubId()) return
-      notice.value = '已重试领取，余额不足以容纳的奖励会继续保留'
-      await refresh()
+      await api.claimCheckinRewards(clubId())
+      if (!own.aborted) notice.value = '已重试领取，余额不足以容纳的奖励会继续保留'
     } catch (failure) {
-      if (club === clubId()) error.value = failureText(failure, '操作失败，请稍后重试')
+      if (!own.aborted) error.value = failureText(failure, '操作失败，请稍后重试')
     } finally {
-      retrying.value = false
+      if (!own.aborted) retrying.value = false
     }
   }
 
   watch(clubId, () => {
+    claims.end()
+    retrying.value = false
     viewedReward.value = null
     page.value = 1
     notice.value = error.value = ''

@@ -25,7 +25,10 @@ export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
   const { draft, mentionQuery, composing, composerInput } = text
   const { signalTyping, ...typing } = useTyping(subject)
   const picture = usePictureChoice(subject)
-  const dice = useDiceRoller(() => props.diceRoomId)
+  const dice = useDiceRoller(
+    () => props.diceRoomId,
+    () => chat.expectMessage(props.conversationId, 'dice'),
+  )
   const mentionPicker = shallowRef<MentionPickerHandle | null>(null)
   const showStickers = ref(false)
   const sending = ref(false)

@@ -1,5 +1,6 @@
 import type { ConversationParticipant, MentionMembersPage } from '@vostrala/api/records/chat'
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
+import { useLatest } from '../../core/data'
 
 const DELAY_MS = 200
 const PAGE_SIZE = 20
@@ -17,18 +18,17 @@ export function useMentionSearch(
   const loading = ref(false)
   const failed = ref(false)
   const cursor = ref(0)
-  let current: { conversationId: number; q: string } | undefined
+  const searches = useLatest()
 
   async function fetchPage() {
-    const request = current
-    if (!request) return
+    const { conversationId } = options()
+    const run = searches.begin()
     const after = cursor.value
     loading.value = true
     failed.value = false
-    const page = await search(request.conversationId, { q: request.q, ...(after > 0 && { after }) }).catch(
-      () => null,
-    )
-    if (request !== current) return
+    const asked = { q: query.value ?? '', ...(after > 0 && { after }) }
+    const page = await search(conversationId, asked).catch(() => null)
+    if (run.aborted) return
     loading.value = false
     failed.value = !page
     if (!page) return
@@ -42,17 +42,14 @@ export function useMentionSearch(
   watch(
     [() => options().conversationId, () => options().userId, () => options().enabled, query],
     ([conversationId, userId, enabled, q], _before, onCleanup) => {
+      searches.end()
       members.value = []
       canMentionAll.value = loading.value = failed.value = false
       cursor.value = 0
       if (!conversationId || !userId || !enabled || q === null) return
-      current = { conversationId, q }
       loading.value = true
       const timer = setTimeout(fetchPage, DELAY_MS)
-      onCleanup(() => {
-        clearTimeout(timer)
-        current = undefined
-      })
+      onCleanup(() => clearTimeout(timer))
     },
     { immediate: true },
   )

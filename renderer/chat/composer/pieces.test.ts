@@ -68,7 +68,12 @@ describe('the dice', () => {
     vi.mocked(api.rollDice).mockImplementation(() =>
       failure ? Promise.reject(failure) : Promise.resolve({} as never),
     )
-    const { roll, disabled, error } = scope.run(() => useDiceRoller(() => 3))!
+    const { roll, disabled, error } = scope.run(() =>
+      useDiceRoller(
+        () => 3,
+        () => async () => false,
+      ),
+    )!
     await Promise.all([roll(), roll()])
     await vi.advanceTimersByTimeAsync(1999)
     await roll()
@@ -80,7 +85,12 @@ describe('the dice', () => {
   test('say why a room refused them, have the seat checked, and forget it in the next room', async () => {
     vi.mocked(api.rollDice).mockRejectedValue(refusal(403))
     const room = ref(3)
-    const { roll, disabled, error } = scope.run(() => useDiceRoller(() => room.value))!
+    const { roll, disabled, error } = scope.run(() =>
+      useDiceRoller(
+        () => room.value,
+        () => async () => false,
+      ),
+    )!
     await roll()
     expect([error.value, disabled.value]).toEqual(['不行', false])
     expect(refreshActiveRoom).toHaveBeenCalledWith(3)

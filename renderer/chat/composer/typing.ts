@@ -1,6 +1,7 @@
 import type { ConversationParticipant } from '@vostrala/api/records/chat'
 import { computed, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { lookupPeople } from '../../core/directories'
 import { socketReady, socketSend } from '../../core/socket'
 import { displayName } from '../../people'
@@ -15,15 +16,15 @@ export function useTyping({ props, chat, me, conversation }: PanelSubject) {
 
   /** The staff of a club are often nobody whom the directory knows. */
   const participants = shallowRef<ConversationParticipant[]>([])
+  const loads = useLatest()
   watch(
     [() => props.conversationId, isService],
-    async ([id], _before, onCleanup) => {
+    async ([id]) => {
+      const load = loads.begin()
       participants.value = []
       if (!isService.value) return
-      let wanted = true
-      onCleanup(() => (wanted = false))
       const reply = await api.listConversationParticipants(id).catch(() => null)
-      if (wanted && reply) participants.value = reply.items
+      if (!load.aborted && reply) participants.value = reply.items
     },
     { immediate: true },
   )

@@ -1,6 +1,6 @@
 import { ApiError } from '@vostrala/api/error'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { guardedFetch } from '../../core/request/epoch'
+import { guardedFetch, NoAnswerError } from '../../core/request/epoch'
 import { SocketError } from '../../core/socket'
 import { isRetryableError, retryWithBackoff } from './retry'
 
@@ -14,6 +14,7 @@ test.each([
   ['a busy server', () => new ApiError(500), [0, 1100, 3300, 7700]],
   ['one that says when to come back', () => new ApiError(503, {}, '5'), [0, 5000, 10_000, 15_000]],
   ['a closed socket', () => new SocketError('disconnected', ''), [0, 1100, 3300, 7700]],
+  ['a silent server', () => new NoAnswerError(), [0]],
   ['a refusal', () => new ApiError(404, { error: { code: 'offline' } }), [0]],
   ['a refusal over the socket', () => new SocketError('forbidden', ''), [0]],
   ['an abort', () => new DOMException('', 'AbortError'), [0]],

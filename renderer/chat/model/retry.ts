@@ -34,7 +34,8 @@ export async function retryWithBackoff<T>(operation: () => Promise<T>, signal: A
       return result
     } catch (error) {
       signal.throwIfAborted()
-      if (!isRetryableError(error) || attempt === ATTEMPTS - 1) throw error
+      // Whoever has waited for a silent server for half a minute is told so, and decides.
+      if (!isRetryableError(error) || error instanceof NoAnswerError || attempt === ATTEMPTS - 1) throw error
       const { retryAt } = error as { retryAt?: unknown }
       const backedOff = Date.now() + 1000 * 2 ** attempt * (1 + Math.random() * 0.2)
       await sleepUntil(Math.max(backedOff, typeof retryAt === 'number' ? retryAt : 0), signal)

@@ -1,6 +1,6 @@
 import { isAbort } from '@vostrala/obs'
-import { nextTick, ref, shallowRef, watch } from 'vue'
-import { accountEpoch } from '../../core/data'
+import { computed, nextTick, ref, shallowRef, watch } from 'vue'
+import { accountEpoch, useLatest } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import { failureText } from '../../ui'
 import { isRetryableError, retryWithBackoff } from '../model'
@@ -17,10 +17,12 @@ type LatestPageState = 'loading' | 'settled' | 'interrupted'
 /** Which messages the stream holds, and where in them the reader is. */
 export function useHistory(subject: PanelSubject) {
   const { props, chat, me, list } = subject
+  const stays = useLatest()
   const context = shallowRef<LoadContext>()
   const paging = ref(false)
   const historyError = ref('')
   const latestPage = ref<LatestPageState>('loading')
+  const missesLatest = computed(() => latestPage.value === 'interrupted' && list.value.length > 0)
 
   const hasNewer = () => chat.hasNewer(props.conversationId)
   const position = useReadingPosition({ hasNewer, paging: () => paging.value })
@@ -79,16 +81,15 @@ export function useHistory(subject: PanelSubject) {
 
   watch(
     [() => props.conversationId, () => props.active, me, accountEpoch],
-    ([conversationId, active, user, epoch], [, , userBefore, epochBefore = epoch], onCleanup) => {
-      const stay = new AbortController()
-      onCleanup(() => stay.abort())
-      if (!conversationId || !active || epoch !== epochBefore || (userBefore && !user)) stay.abort()
+    ([conversationId, active, user, epoch], [, , userBefore, epochBefore = epoch]) => {
+      const signal = stays.begin()
+      if (!conversationId || !active || epoch !== epochBefore || (userBefore && !user)) stays.end()
       paging.value = false
       historyError.value = ''
       latestPage.value = 'loading'
       position.resetTracking()
-      context.value = { conversationId, signal: stay.signal }
-      if (!stay.signal.aborted) void loadLatest(context.value)
+      context.value = { conversationId, signal }
+      if (!signal.aborted) void loadLatest(context.value)
     },
     { immediate: true, flush: 'sync' },
   )
@@ -101,6 +102,14 @@ export function useHistory(subject: PanelSubject) {
     () => chat.stewardToolSteps(props.conversationId),
     (steps) => steps.length > 0 && position.keepPosition(),
   )
+  // The next message, or a resync, may have brought all that was missing.
+  watch(
+    () => chat.localMax(props.conversationId),
+    () => {
+      if (latestPage.value === 'interrupted' && !chat.missesMessages(props.conversationId))
+        latestPage.value = 'settled'
+    },
+  )
   watch(focused, (now) => now && resumeLatest())
   watch(socketReady, (ready) => {
     if (!ready) return
@@ -109,5 +118,15 @@ export function useHistory(subject: PanelSubject) {
   })
 
   const { scroller, showJumpToLatest } = position
-  return { scroller, showJumpToLatest, paging, historyError, latestPage, resumeLatest, onScroll, jumpToLatest }
+  return {
+    scroller,
+    showJumpToLatest,
+    paging,
+    historyError,
+    latestPage,
+    missesLatest,
+    resumeLatest,
+    onScroll,
+    jumpToLatest,
+  }
 }

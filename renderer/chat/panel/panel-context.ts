@@ -34,6 +34,7 @@ function createPanel(props: ChatPanelProps) {
     /** The user is the member whom this conversation serves. */
     isServed: computed(() => conversation.value?.service_member_user_id === model.me),
     latestPage: computed(() => live?.latestPage.value ?? 'settled'),
+    missesLatest: computed(() => live?.missesLatest.value ?? false),
     resumeLatest: () => live?.resumeLatest(),
     liveToolSteps: computed((): readonly StewardToolStep[] =>
       live && isService.value ? live.chat.stewardToolSteps(props.conversationId) : [],

@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import type { StewardSessionDetail } from '../../../bridge'
 import { bridge } from '../../core/bridge'
+import { useLatest } from '../../core/data'
 import { currentActionLabel } from '../cards/steward-actions'
 
 const POLL_MS = 1500
@@ -9,29 +10,25 @@ const POLL_MS = 1500
 export function useRepairSession(isOwner: () => boolean, conversationId: () => number) {
   const detail = shallowRef<StewardSessionDetail | null>(null)
   const busy = ref(false)
-  let withdrawals = 0
+  const reads = useLatest()
 
   watch(
     isOwner,
     (owner, _before, onCleanup) => {
       detail.value = null
       if (!owner) return
-      let timer: ReturnType<typeof setTimeout> | undefined
-      let wanted = true
       async function poll() {
-        const asked = withdrawals
+        const read = reads.begin()
         const answer = await bridge()
           .stewardRepair.read()
           .catch(() => undefined)
-        if (!wanted) return
-        // An answer from before a withdrawal would bring the banner back.
-        if (answer !== undefined && asked === withdrawals) detail.value = answer
-        timer = setTimeout(poll, POLL_MS)
+        if (answer !== undefined && !read.aborted) detail.value = answer
       }
       void poll()
+      const timer = setInterval(poll, POLL_MS)
       onCleanup(() => {
-        wanted = false
-        clearTimeout(timer)
+        reads.end()
+        clearInterval(timer)
       })
     },
     { immediate: true },
@@ -50,7 +47,8 @@ export function useRepairSession(isOwner: () => boolean, conversationId: () => n
     busy.value = true
     try {
       await bridge().stewardRepair.permission(false)
-      withdrawals += 1
+      // An answer from before would bring the banner back.
+      reads.end()
       detail.value &&= { ...detail.value, fullAccess: false }
     } catch {
       // The banner stays, and says truly that the steward is still authorised.

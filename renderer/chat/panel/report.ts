@@ -1,7 +1,6 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 import { computed, ref, shallowRef, useId } from 'vue'
 import { api } from '../../core/api'
-import { inTime } from '../../core/request'
 import { failureText } from '../../ui'
 import { isCheckinKind } from '../model'
 import { previewOf } from './message-texts'
@@ -33,9 +32,7 @@ export function useReport() {
     reportBusy.value = true
     reportError.value = ''
     try {
-      await inTime(
-        api.reportMessage(reporting.value.id, { reason: reportReason.value, note: reportNote.value }),
-      )
+      await api.reportMessage(reporting.value.id, { reason: reportReason.value, note: reportNote.value })
       reporting.value = null
     } catch (failure) {
       reportError.value = failureText(failure, '举报没提交上去，请重试')

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 import { ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
+import { useLatest } from '../../core/data'
 import { isCheckinKind } from '../model'
 import type { PanelSubject } from './subject'
 
@@ -10,6 +11,7 @@ const WINDOW_MS = 120_000
 export function useRevoke({ props, chat, me, conversation, list }: PanelSubject) {
   const revoking = shallowRef<{ conversationId: number; message: ChatMessage } | null>(null)
   const isAgent = ref(false)
+  const checks = useLatest()
 
   watch(
     [
@@ -19,14 +21,13 @@ export function useRevoke({ props, chat, me, conversation, list }: PanelSubject)
       () => conversation.value?.club_id,
       () => conversation.value?.room_id,
     ],
-    async (_now, _before, onCleanup) => {
+    async () => {
+      const check = checks.begin()
       revoking.value = null
       isAgent.value = false
       if (!conversation.value || !me.value) return
-      let wanted = true
-      onCleanup(() => (wanted = false))
       const answer = await api.isAgentOfConversationClub(conversation.value).catch(() => false)
-      if (wanted) isAgent.value = answer
+      if (!check.aborted) isAgent.value = answer
     },
     { immediate: true },
   )

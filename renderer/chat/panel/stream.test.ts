@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { computed, ref } from 'vue'
 import { api } from '../../core/api'
 import { resetAccountData } from '../../core/data'
+import { NoAnswerError } from '../../core/request'
 import { teachingScopeKey } from '../../teaching'
 import { teachingModelSchemas } from '../../teaching/schemas'
 import { useChat } from '../store'
@@ -46,6 +47,22 @@ describe('loading', () => {
     focusWindow(true)
     await pass()
     expect(text()).toContain('第1句')
+  })
+
+  test('says after the first silence what is missing, and tries again when asked', async () => {
+    const panel = await showPanel({ items: [message(1)] })
+    vi.mocked(api.listMessages).mockRejectedValue(new NoAnswerError())
+    for (const conversationId of [6, 5]) await panel.setProps({ conversationId })
+    await pass()
+    expect(text()).toContain('最新消息没有加载出来')
+    await receive(message(3))
+
+    vi.mocked(api.listMessages).mockResolvedValue({
+      items: [1, 2, 3].map((seq) => message(seq)),
+      last_seq: 3,
+    })
+    await press('重试')
+    expect([button('重试'), text().includes('第2句')]).toEqual([undefined, true])
   })
 
   test('shows a refusal in its own conversation only', async () => {
@@ -249,13 +266,13 @@ describe('reporting', () => {
   test('lets go of a stalled request, and can be tried again', async () => {
     const report = vi
       .spyOn(api, 'reportMessage')
-      .mockReturnValueOnce(new Promise(() => {}))
+      .mockReturnValueOnce(new Promise((_, reject) => setTimeout(reject, 30_000, new NoAnswerError())))
       .mockResolvedValue()
     await showPanel({ items: [message(1)] })
     await press('举报')
     await press('提交')
     expect(button('提交中…')!.disabled).toBe(true)
-    await pass(20_000)
+    await pass(30_000)
     expect(document.querySelector('dialog [role=alert]')).not.toBeNull()
     await press('提交')
     expect(report).toHaveBeenLastCalledWith(101, { reason: 'ad', note: '' })

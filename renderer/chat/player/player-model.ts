@@ -1,9 +1,8 @@
 import { computed, onScopeDispose, ref, watch, watchEffect, type ShallowUnwrapRef } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
-import { accountEpoch, featureFlags, useAccount } from '../../core/data'
-import { inTime } from '../../core/request'
-import { cachedRef, useResource } from '../../core/resources'
+import { accountEpoch, featureFlags, useAccount, useLatest } from '../../core/data'
+import { changeResource, useResource } from '../../core/resources'
 import { points } from '../../people'
 import { failureText, useCopied } from '../../ui'
 import { openStewardConversation } from '../store'
@@ -59,7 +58,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
   const friendSent = ref(false)
   const friendMessage = ref('')
   const confirmBlock = ref(false)
-  let mounted = true
+  const subjects = useLatest()
 
   const isMe = computed(() => !!profile.value && profile.value.player.id === account.currentUser?.id)
   const stewardClubs = computed(() =>
@@ -70,20 +69,25 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
   watch(
     () => props.userId,
     () => {
+      subjects.end()
+      busy.value = false
       forgetCopied()
       composing.value = friendSent.value = confirmBlock.value = false
       actionError.value = friendMessage.value = ''
     },
   )
-  onScopeDispose(() => (mounted = false))
 
-  async function alone<T>(action: () => Promise<T>): Promise<T> {
+  /** Whatever becomes of an action for a player who isn't shown any more, it says nothing on this card. */
+  async function alone<T>(action: (own: AbortSignal) => Promise<T>): Promise<T | undefined> {
+    const own = subjects.begin()
     busy.value = true
     actionError.value = ''
     try {
-      return await action()
+      return await action(own)
+    } catch (failure) {
+      if (!own.aborted) throw failure
     } finally {
-      busy.value = false
+      if (!own.aborted) busy.value = false
     }
   }
 
@@ -97,11 +101,12 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
   async function sendFriendRequest() {
     if (busy.value) return
     try {
-      await alone(() =>
-        api.sendFriendRequest(props.userId, { message: friendMessage.value.trim(), source: 'room' }),
-      )
-      friendSent.value = true
-      composing.value = false
+      await alone(async (own) => {
+        await api.sendFriendRequest(props.userId, { message: friendMessage.value.trim(), source: 'room' })
+        if (own.aborted) return
+        friendSent.value = true
+        composing.value = false
+      })
     } catch (failure) {
       actionError.value = failureText(failure, '发送失败')
     }
@@ -109,9 +114,8 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
 
   async function setBlocked(blocked: boolean) {
     const { userId } = props
-    await alone(() => inTime<unknown>(blocked ? api.blockUser({ userId }) : api.unblockUser(userId)))
-    const cached = cachedRef('player-card', [userId])
-    if (cached.value) cached.value = { ...cached.value, blocked }
+    await alone<unknown>(() => (blocked ? api.blockUser({ userId }) : api.unblockUser(userId)))
+    changeResource('player-card', [userId], (card) => ({ ...card, blocked }))
   }
 
   async function toggleBlock() {
@@ -136,30 +140,23 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     const findClub = () => stewardClubs.value.find(({ id }) => id === clubId)
     const club = findClub()
     if (!club || busy.value) return false
-    const { userId } = props
-    const me = account.currentUser?.id
-    const epoch = accountEpoch.value
-    const valid = () =>
-      mounted &&
-      epoch === accountEpoch.value &&
-      userId === props.userId &&
-      me === account.currentUser?.id &&
-      !!findClub()
     try {
-      return await alone(async () => {
-        const conversationId = await openStewardConversation(club, userId, valid)
+      const opened = await alone(async (own) => {
+        const valid = () => !own.aborted && !!findClub()
+        const conversationId = await openStewardConversation(club, props.userId, valid)
         if (!conversationId || !valid()) return false
         await bridge().social.open({
           view: 'messages',
           conversationId,
           conversationKind: 'club_service',
-          accountEpoch: epoch,
+          accountEpoch: accountEpoch.value,
           focusComposer: true,
         })
         return valid()
       })
+      return opened ?? false
     } catch (failure) {
-      if (valid()) actionError.value = failureText(failure, '打开管家会话失败')
+      actionError.value = failureText(failure, '打开管家会话失败')
       return false
     }
   }

@@ -1,5 +1,6 @@
 import { isId } from '@vostrala/api/id'
-import type { ChatMessage } from '@vostrala/api/records/chat'
+import type { ChatMessage, Conversation } from '@vostrala/api/records/chat'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { classifySeq, isServiceKind } from '../model'
 import { createHistory } from './history'
 import { createListLoads } from './list-loads'
@@ -10,7 +11,7 @@ import { createPreviews } from './previews'
 import { createReading } from './reading'
 import { createRows } from './rows'
 import { createServiceOpens } from './service-opens'
-import { createChatState, type ChatCacheAdapter } from './state'
+import { createChatState, signedInUserId, type ChatCacheAdapter } from './state'
 import type { ChatTransport } from './transport'
 import { AI_STEWARD, createTyping } from './typing'
 import { createUnread } from './unread'
@@ -25,8 +26,9 @@ export function createChatStore(
   transport: () => ChatTransport,
   cache = noCache,
   dividerTime: () => number | null = () => null,
+  isOver: (row: Conversation) => boolean = () => false,
 ) {
-  const state = createChatState(transport, cache)
+  const state = createChatState(transport, cache, isOver)
   /** The conversation in the panel, also while the window has no focus. */
   let lastOpened: number | undefined
   const isInUse = (id: number): boolean => id === lastOpened || outbox.isSending(id)
@@ -72,8 +74,22 @@ export function createChatStore(
   async function revoke(id: number, messageId: number): Promise<void> {
     if (!isId(messageId)) throw new Error('消息尚未发送成功，无法撤回')
     const isCurrent = state.begin()
-    await transport().revoke(messageId)
+    try {
+      await transport().revoke(messageId)
+    } catch (error) {
+      const isGone = (message: ChatMessage) => message.id === messageId && message.revoked_at
+      if (!isOutcomeUnknown(error) || !(await history.findMessage(id, isGone))) throw error
+    }
     if (isCurrent()) applyRevoked(id, messageId)
+  }
+
+  /** For a request that has the server write for the user: whether it did, should the answer get lost. */
+  function expectMessage(id: number, kind: ChatMessage['kind']): () => Promise<boolean> {
+    const userId = signedInUserId()
+    const before = Math.max(lists.localMax(id), state.rowOf(id)?.last_seq ?? 0)
+    const isMeant = (message: ChatMessage) =>
+      message.kind === kind && message.sender_user_id === userId && message.seq > before
+    return async () => (await history.findMessage(id, isMeant)) !== null
   }
 
   /** Catches up with whatever the connection may have lost. Never fails, and may run beside another. */
@@ -92,6 +108,8 @@ export function createChatStore(
 
   return {
     reset: state.reset,
+    /** For when rows may be over although nothing has changed them. */
+    dropEnded: () => state.conversations.value.some(isOver) && state.commit(),
     ...previews,
     conversations: state.conversations,
     ...rows,
@@ -116,10 +134,12 @@ export function createChatStore(
     loadHistory: (id: number) => history.loadHistory((lastOpened = id)),
     loadOlder: history.loadOlder,
     loadNewer: history.loadNewer,
+    missesMessages: history.missesMessages,
     enqueue: outbox.enqueue,
     enqueueImage: outbox.enqueueImage,
     retry: outbox.retry,
     revoke,
+    expectMessage,
     markRead: reading.markRead,
     resync,
   }

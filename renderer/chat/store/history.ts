@@ -1,4 +1,5 @@
 import type { ChatMessage, MessageHistoryPage, MessageHistoryQuery } from '@vostrala/api/records/chat'
+import { findEffect } from '../../core/api/outcome'
 import { lastMessageFields } from '../model'
 import type { Gap, MessageLists } from './message-lists'
 import { bySeq, highestSeq, isConfirmed, LIST_CAP, lowestSeq } from './message-order'
@@ -150,5 +151,20 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     return catchUp(id)
   }
 
-  return { loadHistory, loadOlder, loadNewer, catchUp, receive }
+  /** Looks on the server for what a request may have left there although its answer got lost. */
+  const findMessage = (id: number, isMeant: (message: ChatMessage) => unknown) =>
+    findEffect(async () => {
+      await takeLatestPage(id)
+      return listOf(id).find(isMeant)
+    })
+
+  return {
+    loadHistory,
+    loadOlder,
+    loadNewer,
+    catchUp,
+    receive,
+    findMessage,
+    missesMessages: (id: number) => nextGap(id) !== undefined,
+  }
 }

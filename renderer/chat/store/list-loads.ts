@@ -1,5 +1,6 @@
 import { isId } from '@vostrala/api/id'
 import type { Conversation, ConversationListResult } from '@vostrala/api/records/chat'
+import { NoAnswerError } from '../../core/request'
 import { isServiceKind, isServiceSteward, sortConversations } from '../model'
 import type { Presence } from './presence'
 import { createRepeater } from './repeater'
@@ -123,7 +124,8 @@ export function createListLoads(
     if ((await restoreFromCache(isCurrent)) && !conversations.value.some(lacksPeer)) {
       try {
         return await loadConversations(true)
-      } catch {
+      } catch (error) {
+        if (error instanceof NoAnswerError) throw error
         // The server may no longer know the cursor.
       }
     }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../core/api'
 import { refreshResources } from '../../core/data'
+import { NoAnswerError } from '../../core/request'
 import { SocketError } from '../../core/socket'
 import { ME } from '../model/records.fixture'
 import { delayAnswer, range, settle, startStore } from './server.fixture'
@@ -76,6 +77,25 @@ test('a message that its push has confirmed does not fail with its lost answer',
   expect(shown()).toEqual(['一 1'])
 })
 
+test.each([
+  ['has reached the server', true, ['一 1', '二 2']],
+  ['has not', false, ['一 服务端没有及时响应，请重试', '二 1']],
+])(
+  'a message without an answer that %s is looked for before the next one goes out',
+  async (_case, stored, outcome) => {
+    const { chat, transport, shown } = await opened()
+    const send = transport.send.getMockImplementation()!
+    transport.send.mockImplementationOnce(async (id, outgoing) => {
+      if (stored) await send(id, outgoing)
+      throw new NoAnswerError()
+    })
+    chat.enqueue(1, { body: '一' })
+    chat.enqueue(1, { body: '二' })
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(shown().sort()).toEqual(outcome)
+  },
+)
+
 test('the answer to a send brings what others wrote before it unheard', async () => {
   const { chat, writeMany, seqs } = await opened()
   writeMany(3)
@@ -113,16 +133,6 @@ test('a picture is uploaded first; when it is held back, the same upload is aske
   expect(chat.listOf(1)).toMatchObject([{ seq: 1, image_id: 'a' }])
   expect(chat.listOf(1)[0]).not.toHaveProperty('local_image_url')
   expect(release).toHaveBeenCalledWith('blob:preview')
-})
-
-test('an upload that stalls fails in the end, so that the next message gets its turn', async () => {
-  const { chat, shown } = await opened()
-  vi.spyOn(api, 'uploadMessageImage').mockReturnValueOnce(new Promise(() => {}))
-  vi.spyOn(URL, 'createObjectURL').mockReturnValue('blob:preview')
-  chat.enqueueImage(1, new File(['x'], 'x.png'))
-  chat.enqueue(1, { body: '二' })
-  await vi.advanceTimersByTimeAsync(180_000)
-  expect(shown()).toEqual(['image 图片发送失败', '二 1'])
 })
 
 test('a check-in brings its replies, also under another client id, and renews what it changed', async () => {

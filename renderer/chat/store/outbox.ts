@@ -1,7 +1,7 @@
 import type { ChatMessage, OutgoingKind, OutgoingMessage, SentMessage } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { refreshResources, type ResourceName } from '../../core/data'
-import { inTime } from '../../core/request'
 import type { History } from './history'
 import type { MessageLists } from './message-lists'
 import type { Rows } from './rows'
@@ -16,8 +16,6 @@ const changedByCheckin: ResourceName[] = [
 ]
 
 const IMAGE_FAILURE = '图片发送失败'
-/** Ample for a large picture and its processing; an upload that stalls holds up every message behind it. */
-const UPLOAD_LIMIT_MS = 180_000
 
 function failureText(error: unknown): string {
   const { fields, message } = (error ?? {}) as { fields?: Record<string, string>; message?: string }
@@ -77,18 +75,32 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
     rows.bumpConversation(id, all.at(-1)!, answer.sender_user_id)
   }
 
+  /** Whether the server has a message although its answer got lost. */
+  async function hasArrived(id: number, clientId: string): Promise<boolean> {
+    if (!lists.listOf(id).some(unconfirmed(clientId))) return true
+    const stored = await history.findMessage(id, (held) => held.client_msg_id === clientId && held.id > 0)
+    if (stored) rows.bumpConversation(id, stored)
+    return stored !== null
+  }
+
   async function deliver(id: number, outgoing: OutgoingMessage, isCurrent: () => boolean) {
     const upload = uploads.get(outgoing.client_msg_id)
     if (upload) {
-      const image = await inTime(api.uploadMessageImage(id, upload.file, upload.requestId), UPLOAD_LIMIT_MS)
+      const image = await api.uploadMessageImage(id, upload.file, upload.requestId)
       if (!isCurrent()) return
       if (image.status !== 'ready') throw new Error(IMAGE_FAILURE)
       outgoing = { ...outgoing, image_id: image.id }
     }
-    const sent = await state.transport().send(id, outgoing)
+    const sent = await state
+      .transport()
+      .send(id, outgoing)
+      .catch(async (error: unknown) => {
+        if (isOutcomeUnknown(error) && (await hasArrived(id, outgoing.client_msg_id))) return null
+        throw error
+      })
     if (!isCurrent()) return
-    accept(id, outgoing, sent)
-    if (outgoing.kind === 'checkin' || sent.kind === 'checkin') void refreshResources(changedByCheckin)
+    if (sent) accept(id, outgoing, sent)
+    if (outgoing.kind === 'checkin' || sent?.kind === 'checkin') void refreshResources(changedByCheckin)
   }
 
   async function pump(id: number, queue: OutgoingMessage[]) {

@@ -39,8 +39,11 @@ export function createReading(state: ChatState, unread: Unread, loads: ListLoads
     await sendMark(id)
   }
 
-  /** Each mark as it is: what has arrived since it was set, nobody has seen. */
-  const resendMarks = () => Promise.allSettled([...pendingReads.keys()].map(sendMark))
+  /**
+   * Each mark as it is: what has arrived since it was set, nobody has seen. The server refuses those of conversations
+   * that have gone.
+   */
+  const resendMarks = () => Promise.allSettled([...pendingReads.keys()].filter(rowOf).map(sendMark))
 
   return { applyRead, markRead, resendMarks }
 }

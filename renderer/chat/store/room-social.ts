@@ -3,8 +3,8 @@ import type { VoicePolicy } from '@vostrala/api/records/voice'
 import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { api } from '../../core/api'
-import { onAccountReset, storeContainer } from '../../core/data'
-import { cachedRef, fetchResource, holdResource } from '../../core/resources'
+import { onAccountReset, storeContainer, useLatest } from '../../core/data'
+import { cachedRef, changeResource, fetchResource, holdResource } from '../../core/resources'
 import { socketReady } from '../../core/socket'
 import { isRoomGoneError, patchRoomDetail, refreshActiveRoom, useActiveRoom } from '../../seat'
 import { useChat } from './shared-store'
@@ -28,11 +28,12 @@ const useStore = defineStore('room-social', () => {
   const error = ref('')
   const loading = ref(false)
   const busy = ref(false)
-  let refreshes = 0
+  const refreshes = useLatest()
+  const actions = useLatest()
 
   async function refresh(): Promise<void> {
     const id = roomId.value
-    const own = ++refreshes
+    const own = refreshes.begin()
     loading.value = id !== 0
     if (!id) return
     error.value = ''
@@ -41,33 +42,40 @@ const useStore = defineStore('room-social', () => {
         fetchResource('room-detail', [id], { force: true }),
         api.openRoomConversation(id),
       ])
-      if (own === refreshes) chat.addConversationIfMissing(opened)
+      if (!own.aborted) chat.addConversationIfMissing(opened)
     } catch (cause) {
-      if (own !== refreshes) return
+      if (own.aborted) return
       error.value = messageOf(cause, '房间交流加载失败')
       if (isRoomGoneError(cause)) await refreshActiveRoom(id)
     } finally {
-      if (own === refreshes) loading.value = false
+      if (!own.aborted) loading.value = false
     }
   }
 
   async function runHostVoiceAction(action: (roomId: number) => Promise<void>): Promise<void> {
     const id = roomId.value
     if (!id || !isHost.value || busy.value) return
+    const own = actions.begin()
     busy.value = true
     error.value = ''
     try {
       await action(id)
-      if (id === roomId.value) await refresh()
+      if (!own.aborted) void refresh()
     } catch (cause) {
-      if (id === roomId.value) error.value = messageOf(cause, '语音管理失败')
+      if (!own.aborted) error.value = messageOf(cause, '语音管理失败')
     } finally {
-      busy.value = false
+      if (!own.aborted) busy.value = false
     }
   }
 
   const toggleMember = (member: Pick<RoomMember, 'user_id' | 'voice_muted'>) =>
-    runHostVoiceAction((id) => api.muteRoomMember(id, member.user_id, !member.voice_muted))
+    runHostVoiceAction(async (id) => {
+      const { user_id, voice_muted } = member
+      await api.muteRoomMember(id, user_id, !voice_muted)
+      const change = (one: RoomMember) =>
+        one.user_id === user_id ? { ...one, voice_muted: !voice_muted } : one
+      changeResource('room-detail', [id], (room) => ({ ...room, members: room.members.map(change) }))
+    })
 
   const togglePolicy = (key: keyof VoicePolicy) =>
     runHostVoiceAction(async (id) => {
@@ -82,6 +90,9 @@ const useStore = defineStore('room-social', () => {
   watch(
     roomId,
     () => {
+      // What the last room has not answered must not lock this one.
+      actions.end()
+      busy.value = false
       error.value = ''
       void refresh()
     },
@@ -89,7 +100,6 @@ const useStore = defineStore('room-social', () => {
   )
   watch(socketReady, (ready) => ready && refresh())
   onAccountReset(() => {
-    refreshes += 1
     error.value = ''
     loading.value = false
   })

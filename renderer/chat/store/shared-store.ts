@@ -1,23 +1,31 @@
+import type { Conversation } from '@vostrala/api/records/chat'
 import { defineStore } from 'pinia'
+import { ref, watch } from 'vue'
 import { bridge } from '../../core/bridge'
 import { onAccountReset, storeContainer } from '../../core/data'
 import { onlineSessionSince } from '../../core/request'
+import { useActiveRoom } from '../../seat'
 import { bridgeChatCache } from './cache'
 import { createChatStore } from './chat-store'
 import { currentTransport } from './transport'
 
-let onScreen: number | null = null
+const onScreen = ref<number | null>(null)
 
-export const conversationOnScreen = (): number | null => onScreen
+export const conversationOnScreen = (): number | null => onScreen.value
 
 /** The conversation that the user has before them, or null: its messages need no notice. */
 export function setChatNoticeView(conversationId: number | null): void {
-  onScreen = conversationId
+  onScreen.value = conversationId
   bridge().notifications.view(conversationId)
 }
 
 const useStore = defineStore('chat', () => {
-  const store = createChatStore(currentTransport, bridgeChatCache, () => onlineSessionSince.value)
+  const { activeRoom } = useActiveRoom()
+  /** A room's conversation ends with the user's stay in the room, but never while they have it before them. */
+  const isOver = ({ id, kind, room_id }: Conversation) =>
+    kind === 'room' && room_id !== activeRoom.value?.id && id !== onScreen.value
+  const store = createChatStore(currentTransport, bridgeChatCache, () => onlineSessionSince.value, isOver)
+  watch([() => activeRoom.value?.id, onScreen], store.dropEnded)
   onAccountReset(store.reset)
   return store
 })

@@ -25,8 +25,12 @@ export const signedInUserId = (): number | null => useAccount().currentUser?.id 
 
 export type ChatState = ReturnType<typeof createChatState>
 
-/** What the subjects of the chat store share. */
-export function createChatState(transport: () => ChatTransport, cache: ChatCacheAdapter) {
+/** What the subjects of the chat store share. Rows for which `isOver` holds leave the list. */
+export function createChatState(
+  transport: () => ChatTransport,
+  cache: ChatCacheAdapter,
+  isOver: (row: Conversation) => boolean,
+) {
   const conversations = ref<Conversation[]>([])
   const previewConversation = ref<Conversation | null>(null)
   const loadTrackers = new Set<LoadTracker>()
@@ -61,9 +65,12 @@ export function createChatState(transport: () => ChatTransport, cache: ChatCache
       for (const tracker of loadTrackers) for (const set of sets) tracker[set].add(id)
     },
 
-    /** Ends every change of the list: sorts it and saves it. */
+    /** Ends every change of the list: takes out what is over, sorts the rest and saves it. */
     commit(rows = conversations.value) {
-      const sorted = toRaw(rows).map(toRaw).sort(compareConversations)
+      const sorted = toRaw(rows)
+        .map(toRaw)
+        .filter((row) => !isOver(row))
+        .sort(compareConversations)
       conversations.value = sorted
       cache.save({
         cursor: state.cursor ?? null,

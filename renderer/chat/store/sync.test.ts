@@ -5,14 +5,15 @@ import type { Ref } from 'vue'
 import { api } from '../../core/api'
 import { accountKey, queryCache, resetAccountData, useAccount } from '../../core/data'
 import { harvestDirectories } from '../../core/directories'
-import { socketReady, socketRequest } from '../../core/socket'
+import { SocketError, socketReady, socketRequest } from '../../core/socket'
 import { ME, message, PEER, row, serviceRow, signIn } from '../model/records.fixture'
 import { forwardChatPush, openStewardConversation, setChatNoticeView, startChatSync, useChat } from '.'
 import { playNoticeSound } from './notice-sound'
 import type { ChatPush } from './pushes'
 import { settle } from './server.fixture'
 
-vi.mock('../../core/socket', async () => ({
+vi.mock('../../core/socket', async (original) => ({
+  ...(await original<object>()),
   socketReady: (await import('vue')).ref(false),
   socketState: { value: 'offline' },
   socketRequest: vi.fn(async () => ({})),
@@ -80,16 +81,40 @@ test('what the server leaves out of a message because it is empty is there for t
   expect(chat.listOf(1)).toMatchObject([1, 2].map((seq) => ({ seq, mentions: [], payload: {} })))
 })
 
-test('a send that stalls over HTTP fails in the end, so that the next one gets its turn', async () => {
-  ready.value = false
-  const send = vi.spyOn(api, 'sendMessage').mockReturnValue(new Promise(() => {}))
+test('what the socket loses comes over HTTP, which then serves until a dead connection must have been found', async () => {
+  const send = vi.spyOn(api, 'sendMessage').mockImplementation(async (id, outgoing) => ({
+    ...message(1, { ...outgoing, conversation_id: id, sender_user_id: ME }),
+    checkin_rewards: [],
+  }))
+  vi.mocked(socketRequest).mockRejectedValueOnce(new SocketError('request_timeout', ''))
   chat.enqueue(1, { body: '一' })
-  chat.enqueue(1, { body: '二' })
-  await vi.advanceTimersByTimeAsync(30_000)
-  expect([chat.listOf(1).map(({ status }) => status), send.mock.calls.length]).toEqual([
-    ['failed', 'pending'],
-    2,
+  await settle()
+  expect(chat.listOf(1)).toMatchObject([
+    { seq: 1, body: '一', client_msg_id: send.mock.lastCall![1].client_msg_id },
   ])
+  await chat.loadHistory(1)
+  expect([history.mock.calls.length, vi.mocked(socketRequest).mock.calls.length]).toEqual([1, 1])
+  await vi.advanceTimersByTimeAsync(90_000)
+  await chat.loadHistory(1)
+  expect(vi.mocked(socketRequest).mock.lastCall![0]).toBe('act.conv.history')
+})
+
+test('the conversation of a room goes with the room, unless it is on screen', async () => {
+  const room = (id: number) => row(id, { kind: 'room', room_id: id, unread: 1 })
+  const enter = (id: number) => (useAccount().currentActiveRoom = id ? { id, title: '' } : null)
+  enter(1)
+  chat.putConversation(room(1))
+  setChatNoticeView(1)
+  enter(2)
+  list.mockResolvedValue({ items: [room(2), room(3)], cursor: '' })
+  ready.value = false
+  await settle()
+  expect(chat.conversations.map(({ id }) => id).sort()).toEqual([1, 2])
+  setChatNoticeView(null)
+  await settle()
+  enter(0)
+  await settle()
+  expect([chat.unreadCount(), chatCache.set.mock.lastCall]).toMatchObject([0, [ME, { conversations: [] }]])
 })
 
 test.each([
@@ -180,7 +205,7 @@ test.each([
 
 test.each([
   [
-    row(1, { kind: 'room', room_title: '矿洞', muted: true }),
+    row(1, { kind: 'room', room_id: 7, room_title: '矿洞', muted: true }),
     PEER,
     { title: '矿洞', body: '阿橘：@全体 集合' },
   ],
@@ -189,6 +214,7 @@ test.each([
   [club(), ME, null],
   [serviceRow(1), 3, null],
 ])('the notice of mention %#', async (conversation, from, notice) => {
+  useAccount().currentActiveRoom = { id: 7, title: '' }
   if (conversation) chat.putConversation(conversation)
   else vi.mocked(socketRequest).mockRejectedValueOnce(new Error('down'))
   await pushMention(from)

@@ -7,7 +7,7 @@ import type {
 } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
 import { readConversationList, readHistory, readSentMessage } from '../../core/api/chat-replies'
-import { inTime } from '../../core/request'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { socketReady, socketRequest } from '../../core/socket'
 
 /** How the store reaches the server. */
@@ -19,33 +19,59 @@ export interface ChatTransport {
   revoke(messageId: number): Promise<void>
 }
 
-const HTTP_LIMIT_MS = 30_000
-
-/** Sends go one at a time: a request that stalls would hold up every later message of its conversation for ever. */
-const limited = <T>(request: Promise<T>) => inTime(request, HTTP_LIMIT_MS)
-
 const httpTransport: ChatTransport = {
-  list: (cursor, id, knownServiceIds) => limited(api.listConversations(cursor, id, knownServiceIds)),
-  history: (id, query) => limited(api.listMessages(id, query)),
-  send: (id, message) => limited(api.sendMessage(id, message)),
-  read: (id, seq) => limited(api.readConversation(id, seq)),
-  revoke: (messageId) => limited(api.revokeMessage(messageId)),
+  list: (cursor, id, knownServiceIds) => api.listConversations(cursor, id, knownServiceIds),
+  history: (id, query) => api.listMessages(id, query),
+  send: (id, message) => api.sendMessage(id, message),
+  read: (id, seq) => api.readConversation(id, seq),
+  revoke: (messageId) => api.revokeMessage(messageId),
 }
 
+/** A connection that has lost an answer may be dead. Its heartbeat finds out within this time. */
+const DISTRUST_MS = 90_000
+let distrustedUntil = 0
+
+/** For what can be asked twice, a send by its client id: the answer that the socket has lost comes over HTTP. */
+const reliably =
+  <Args extends unknown[], T>(
+    bySocket: (...args: Args) => Promise<T>,
+    byHttp: (...args: Args) => Promise<T>,
+  ) =>
+  async (...args: Args): Promise<T> => {
+    try {
+      return await bySocket(...args)
+    } catch (error) {
+      if (!isOutcomeUnknown(error)) throw error
+      if (socketReady.value) distrustedUntil = Date.now() + DISTRUST_MS
+      return byHttp(...args)
+    }
+  }
+
+const listBySocket = reliably(async (cursor?: string, _id?: number, knownServiceIds?: string) => {
+  const query = { since: cursor, known_service_conversation_ids: knownServiceIds }
+  return readConversationList(await socketRequest('act.conv.list', query))
+}, httpTransport.list)
+
 const socketTransport: ChatTransport = {
-  async list(cursor, id, knownServiceIds) {
-    // The socket only knows the whole list.
-    if (id !== undefined) return httpTransport.list(cursor, id, knownServiceIds)
-    const query = { since: cursor, known_service_conversation_ids: knownServiceIds }
-    return readConversationList(await socketRequest('act.conv.list', query))
-  },
-  async history(id, query) {
-    return readHistory(await socketRequest('act.conv.history', { conversation_id: id, ...query }))
-  },
-  send: async (id, message) =>
-    readSentMessage(await socketRequest('act.message.send', { conversation_id: id, ...message })),
-  read: (id, seq) => socketRequest('act.conv.read', { conversation_id: id, seq }),
+  // The socket only knows the whole list.
+  list: (cursor, id, knownServiceIds) =>
+    (id === undefined ? listBySocket : httpTransport.list)(cursor, id, knownServiceIds),
+  history: reliably(
+    async (id, query) =>
+      readHistory(await socketRequest('act.conv.history', { conversation_id: id, ...query })),
+    httpTransport.history,
+  ),
+  send: reliably(
+    async (id, message) =>
+      readSentMessage(await socketRequest('act.message.send', { conversation_id: id, ...message })),
+    httpTransport.send,
+  ),
+  read: reliably(
+    (id, seq) => socketRequest('act.conv.read', { conversation_id: id, seq }),
+    httpTransport.read,
+  ),
   revoke: (messageId) => socketRequest('act.message.revoke', { message_id: messageId }),
 }
 
-export const currentTransport = (): ChatTransport => (socketReady.value ? socketTransport : httpTransport)
+export const currentTransport = (): ChatTransport =>
+  socketReady.value && Date.now() >= distrustedUntil ? socketTransport : httpTransport

@@ -32,7 +32,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
         const { data } = entry.state.value
         if (entry.key[1] !== accountEpoch.value || data === undefined || isAbort(error)) return
         if (isGone(error)) entry.state.value = { status: 'error', data: undefined, error }
-        else if (entry.active) useFeedback().refreshFailed(entry, error)
+        else if (entry.active) useFeedback().refreshFailed(entry, error, () => queryCache.fetch(entry))
       })
     }
     if (name === 'track') {
@@ -44,9 +44,9 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
     }
     if (name === 'untrack') {
       const [entry] = args
-      // The last view took its first load with it; the next view must not wait for that aborted load.
       after(() => {
-        if (entry.pending?.abortController.signal.aborted) queryCache.cancel(entry)
+        // There is nothing to show yet. Whoever opens the view again must not wait for a load that may hang.
+        if (!entry.active && entry.state.value.data === undefined) queryCache.cancel(entry)
         if (!entry.active) useFeedback().settled(entry)
       })
     }

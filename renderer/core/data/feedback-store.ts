@@ -3,21 +3,29 @@ import { computed } from 'vue'
 import { accountState } from './account-epoch'
 import { storeContainer } from './store-container'
 
-/** What is shown although its refresh failed, with the words for it; none once the user has read them. */
-const stale = accountState(() => new Map<object, string>())
+interface StaleData {
+  /** None once the user has read it. */
+  text: string
+  refresh: () => Promise<unknown>
+}
+
+/** What is shown although its refresh failed. */
+const stale = accountState(() => new Map<object, StaleData>())
 
 const useStore = defineStore('feedback', () => {
-  function refreshFailed(shown: object, error: unknown) {
+  function refreshFailed(shown: object, error: unknown, refresh: StaleData['refresh']) {
     // A refresh that goes on failing is the same news.
     if (stale.value.has(shown)) return
-    stale.value.set(shown, '刷新失败，已保留上次内容' + (error instanceof Error ? `：${error.message}` : ''))
+    const text = '刷新失败，已保留上次内容' + (error instanceof Error ? `：${error.message}` : '')
+    stale.value.set(shown, { text, refresh })
   }
   return {
-    message: computed(() => [...stale.value.values()].findLast(Boolean) ?? ''),
+    message: computed(() => [...stale.value.values()].findLast(({ text }) => text)?.text ?? ''),
     refreshFailed,
     /** It has its answer, or nobody looks at it any more. */
     settled: (shown: object) => void stale.value.delete(shown),
-    clear: () => stale.value.forEach((_text, shown) => stale.value.set(shown, '')),
+    clear: () => stale.value.forEach((data) => (data.text = '')),
+    retry: () => Promise.allSettled([...stale.value.values()].map(({ refresh }) => refresh())),
   }
 })
 

@@ -131,6 +131,21 @@ test('a view that comes back while its load is retried loads again', async () =>
   expect(view.current.data.value).toBe('answer')
 })
 
+test('a view that is opened again asks anew, although a second try still hangs', async () => {
+  const query = vi
+    .fn()
+    .mockRejectedValueOnce(new NoAnswerError())
+    .mockReturnValueOnce(new Promise(() => {}))
+  const view = show(query.mockResolvedValue('answer'))
+  await settle()
+  void view.current.refetch()
+  view.shown.value = 0
+  await settle()
+  view.shown.value = 1
+  await settle()
+  expect(view.current.data.value).toBe('answer')
+})
+
 test('a view that replaces another during its first load gets an answer', async () => {
   const { answers, query } = slowQuery<string>()
   const view = show(query)
@@ -220,8 +235,7 @@ test('a failed refresh is told until it is read, works, or nobody looks at the o
   await settle()
   expect(await failAgain()).toBe(true)
   query.mockResolvedValue('new')
-  void refreshResources(['clubs'])
-  await settle()
+  await useFeedback().retry()
   expect(useFeedback().message).toBe('')
 
   expect(await failAgain()).toBe(true)

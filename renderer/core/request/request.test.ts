@@ -274,10 +274,11 @@ test.each([
 test.each([
   ['no JSON', json('<html>'), { code: 'invalid_response', message: '接口响应缺少数据' }],
   ['no data', json(null), { code: 'invalid_response', message: '接口响应缺少数据' }],
+  ['a failure without JSON', json("I'm a teapot", 418), { code: 'unknown', message: '请求失败（HTTP 418）' }],
   [
-    'a failure without JSON',
-    json('502 Bad Gateway', 502),
-    { code: 'unknown', message: '请求失败（HTTP 502）' },
+    "a gateway's page in the server's place",
+    json('504 Gateway Time-out', 504),
+    { code: 'unknown', message: '服务端没有及时响应，请重试' },
   ],
   [
     'a failure of other types',

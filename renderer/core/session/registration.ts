@@ -5,8 +5,8 @@ import { apiRequest, getToken } from '../request'
 /** The user has waited for the first answer already. */
 const SECOND_TRY_MS = 10_000
 
-/** By what the server knows the owners of registrations that nobody answered. Each may be the account's by now. */
-const unanswered = new Set<string>()
+/** By what the server knows the owners of this client's registrations. Each may be the account's, unknown to us. */
+const attempts = new Set<string>()
 
 /** How the server names the online session that holds an account. */
 async function ownerOf(onlineId: string): Promise<string> {
@@ -22,7 +22,7 @@ async function claim(id: string, expected?: string, limitMs?: number): Promise<v
     await send(expected)
   } catch (error) {
     const owner = error instanceof ApiError && error.fields?.expected
-    if (!owner || !unanswered.has(owner)) throw error
+    if (!owner || !attempts.has(owner)) throw error
     // The other client that is online is this one, by a try whose answer got lost.
     await send(owner)
   }
@@ -30,12 +30,14 @@ async function claim(id: string, expected?: string, limitMs?: number): Promise<v
 
 /** Makes this client the account's online one. `expected` names the one that it takes the account over from. */
 export async function registerOnline(onlineId: string, expected?: string): Promise<void> {
+  // Before the answer: who gives up the sign-in, as a slow start of the client does, ends this call with its account.
+  const noted = ownerOf(onlineId).then((owner) => attempts.add(owner))
   try {
     await claim(onlineId, expected)
   } catch (error) {
     if (!isOutcomeUnknown(error)) throw error
-    unanswered.add(await ownerOf(onlineId))
+    await noted
     await claim(onlineId, expected, SECOND_TRY_MS)
   }
-  unanswered.clear()
+  attempts.clear()
 }

@@ -192,12 +192,16 @@ test.each([
   void failure.then(ended)
   await vi.advanceTimersByTimeAsync(29_000)
   expect(ended).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(ended).toHaveBeenCalled(), { interval: 1000, timeout: 15_000 })
+  // Not `waitFor`, which lets a real second pass with each of the page's.
+  for (let second = 0; second < 15 && !ended.mock.calls.length; second += 1) {
+    await vi.advanceTimersByTimeAsync(1000)
+    await crypto.subtle.digest('SHA-256', new Uint8Array())
+  }
   expect([await failure, request.getToken()]).toEqual(['服务端没有及时响应，请重试', token])
 })
 
 /** Holds the account for the client whose registration it has done, whether or not anybody heard of that. */
-function holdAccount(lost: (attempt: number) => boolean) {
+function holdAccount(trouble: (attempt: number, signal: AbortSignal) => unknown) {
   let owner: string | undefined
   let attempt = 0
   vi.mocked(fetch).mockImplementation(async (url, init) => {
@@ -210,16 +214,32 @@ function holdAccount(lost: (attempt: number) => boolean) {
       return Response.json({ error }, { status: 409 })
     }
     owner = createHash('sha256').update(`token-7:${id}`).digest('hex')
-    return lost(attempt) ? new Response('Gateway Timeout', { status: 504 }) : reply
+    return ((await trouble(attempt, init!.signal!)) as Response | undefined) ?? reply
   })
 }
 
 test('a sign-in whose answer got lost takes itself for no other client, also at the next try', async () => {
-  holdAccount((attempt) => attempt <= 3)
+  holdAccount((attempt) => (attempt <= 3 ? new Response('Gateway Timeout', { status: 504 }) : undefined))
   await session.finishLogin({ token: 'token-7', me })
   await expect(session.enterOnlineSession('online-1')).rejects.toMatchObject({ status: 504 })
   await session.enterOnlineSession('online-2')
   expect([request.getClientOnlineId(), session.useSession().currentUser.value?.id]).toEqual(['online-2', 7])
+})
+
+test('a sign-in that was given up while the server did it isn’t taken for another client either', async () => {
+  holdAccount((attempt, signal) =>
+    attempt === 1
+      ? new Promise((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+      : undefined,
+  )
+  await session.finishLogin({ token: 'token-7', me })
+  const givenUp = session.enterOnlineSession('online-1').catch(() => {})
+  await vi.waitFor(() => expect(calls()).toContain('POST /auth/client-online'))
+  request.signOutLocally()
+  await givenUp
+  await session.finishLogin({ token: 'token-7', me })
+  await session.enterOnlineSession('online-2')
+  expect(request.getClientOnlineId()).toBe('online-2')
 })
 
 test('an older answer about the user that arrives last undoes nothing, nor their own change', async () => {

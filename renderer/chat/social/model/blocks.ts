@@ -1,50 +1,45 @@
-import { ref, shallowRef } from 'vue'
+import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../../core/api'
-import { inTime } from '../../../core/request'
-import { cachedRef, fetchResource } from '../../../core/resources'
+import { changeResource, useResource } from '../../../core/resources'
 import { failureText } from '../../../ui'
 
-/** The dialog of blocked players. Its load and its action exclude each other. */
+/** The dialog of blocked players. */
 export function useBlocks() {
-  const blocks = cachedRef('blocks', [])
   const blocksOpen = ref(false)
-  const blocksLoading = ref(false)
-  const blocksError = ref('')
+  // Opening the dialog asks anew.
+  const list = useResource('blocks', [], { enabled: blocksOpen, staleTime: 0 })
   const unblocking = ref<number | null>(null)
-  const atWork = () => blocksLoading.value || unblocking.value !== null
+  const error = ref('')
 
   function openBlocks() {
+    error.value = ''
     blocksOpen.value = true
-    return loadBlocks()
-  }
-
-  async function loadBlocks() {
-    if (atWork()) return
-    blocksLoading.value = true
-    blocksError.value = ''
-    try {
-      await inTime(fetchResource('blocks', [], { force: true }))
-    } catch (failure) {
-      blocksError.value = failureText(failure, '黑名单加载失败，请重试')
-    } finally {
-      blocksLoading.value = false
-    }
   }
 
   async function unblock(userId: number) {
-    if (atWork()) return
+    if (list.loading.value || unblocking.value !== null) return
     unblocking.value = userId
-    blocksError.value = ''
+    error.value = ''
     try {
-      await inTime(api.unblockUser(userId))
-      blocks.value = blocks.value.filter(({ blocked_user_id }) => blocked_user_id !== userId)
+      await api.unblockUser(userId)
+      changeResource('blocks', [], (blocks) =>
+        blocks.filter(({ blocked_user_id }) => blocked_user_id !== userId),
+      )
     } catch (failure) {
-      blocksError.value = failureText(failure, '移出黑名单失败，请重试')
+      error.value = failureText(failure, '移出黑名单失败，请重试')
     } finally {
       unblocking.value = null
     }
   }
 
-  const blocksDialog = shallowRef<unknown>(null)
-  return { blocks, blocksDialog, blocksOpen, blocksLoading, blocksError, unblocking, openBlocks, unblock }
+  return {
+    blocks: list.data,
+    blocksDialog: shallowRef<unknown>(null),
+    blocksOpen,
+    blocksLoading: list.loading,
+    blocksError: computed(() => error.value || list.errorText.value),
+    unblocking,
+    openBlocks,
+    unblock,
+  }
 }

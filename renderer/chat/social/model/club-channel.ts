@@ -1,5 +1,5 @@
 import { onScopeDispose, watch, type Ref } from 'vue'
-import { accountEpoch, useAccount } from '../../../core/data'
+import { useAccount, useLatest } from '../../../core/data'
 import { socketReady, socketRequest } from '../../../core/socket'
 import { openClubConversation } from '../../store'
 import type { Selection } from './selection'
@@ -10,8 +10,8 @@ export async function openClubChannel(
   clubId: number,
   wanted = () => true,
 ): Promise<void> {
-  const latest = selection.beginMove()
-  const valid = () => latest() && wanted()
+  const move = selection.moves.begin()
+  const valid = () => !move.aborted && wanted()
   const failed = selection.notice.attempt('打开频道失败')
   try {
     const id = await openClubConversation(clubId, valid)
@@ -26,13 +26,13 @@ export async function openClubChannel(
 /** Whoever joins a club gets its channel into the list, and can write in it if it is on screen as a preview. */
 export function listJoinedChannels({ findClubChannel }: Selection): void {
   const account = useAccount()
-  const epoch = accountEpoch.value
+  const stay = useLatest().begin()
   const joined = () => account.myClubs.flatMap(({ club_id, subscribed }) => (subscribed ? [club_id] : []))
   watch(joined, (now, before) => {
     for (const clubId of now)
       if (!before.includes(clubId) && !findClubChannel(clubId))
         // A failure is silent, because nobody asked for this. Opening the channel by hand tries again and tells.
-        openClubConversation(clubId, () => epoch === accountEpoch.value).catch(() => {})
+        openClubConversation(clubId, () => !stay.aborted).catch(() => {})
   })
 }
 

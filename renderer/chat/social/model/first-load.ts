@@ -1,6 +1,7 @@
-import { onMounted, onScopeDispose, ref, type Ref } from 'vue'
-import { accountEpoch, useAccount } from '../../../core/data'
+import { onMounted, ref, watch, type Ref } from 'vue'
+import { useAccount, useLatest } from '../../../core/data'
 import { lookupPeople } from '../../../core/directories'
+import { socketReady } from '../../../core/socket'
 import { useWorkspace } from '../../../core/workspace'
 import { friendList, refreshFriendsAndRequests } from '../../../people'
 import { failureText } from '../../../ui'
@@ -16,11 +17,8 @@ export function useFirstLoad(
 ) {
   const { chat, loading, channel, selectedId, visibleConversations, skipInitialSelection } = selection
   const error = ref('')
-  const epoch = accountEpoch.value
-  let disposed = false
-  onScopeDispose(() => (disposed = true))
-  const alive = () => !disposed && epoch === accountEpoch.value
-  const free = () => alive() && !skipInitialSelection.value
+  const stay = useLatest().begin()
+  const free = () => !stay.aborted && !skipInitialSelection.value
 
   async function load(work: () => Promise<unknown>) {
     error.value = ''
@@ -28,7 +26,7 @@ export function useFirstLoad(
     try {
       await work()
     } catch (failure) {
-      if (alive()) error.value = failureText(failure, '社交信息加载失败')
+      if (!stay.aborted) error.value = failureText(failure, '社交信息加载失败')
     } finally {
       loading.value = false
     }
@@ -66,19 +64,23 @@ export function useFirstLoad(
     selectedId.value = first?.id ?? 0
   }
 
-  onMounted(() =>
-    load(async () => {
-      await Promise.all([chat.hydrate(), loadPresence()])
-      if (alive()) lookUpEverybody()
+  onMounted(() => {
+    // The conversations don't wait for it.
+    void loadPresence()
+    return load(async () => {
+      await chat.hydrate()
+      if (!stay.aborted) lookUpEverybody()
       if (free() && !selectedId.value && selection.section.value === 'messages') await selectFirst()
       if (free() && channel.value !== 'room')
         channel.value = channelOf(selection.findVisible(selectedId.value))
-    }),
-  )
+    })
+  })
 
-  return {
-    loading,
-    error,
-    retryLoad: () => load(() => Promise.all([chat.hydrate(), refreshFriendsAndRequests()])),
+  function retryLoad() {
+    void loadPresence()
+    return load(() => Promise.all([chat.hydrate(), refreshFriendsAndRequests(true)]))
   }
+  watch(socketReady, (ready) => void (ready && error.value && retryLoad()))
+
+  return { loading, error, retryLoad }
 }

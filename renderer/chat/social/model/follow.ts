@@ -32,7 +32,7 @@ export function followRoomAndClub(selection: Selection, onClubsPage: Readonly<Re
     ([roomId, clubId, isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      else selection.beginMove()
+      else selection.moves.end()
 
       if (roomId) {
         if (roomId !== previousRoomId) enterRoom(!previousRoomId)

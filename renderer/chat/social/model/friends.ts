@@ -2,7 +2,7 @@ import type { Conversation } from '@vostrala/api/records/chat'
 import type { Friend } from '@vostrala/api/records/social'
 import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../../core/api'
-import { inTime } from '../../../core/request'
+import { isOutcomeUnknown } from '../../../core/api/outcome'
 import { useResource } from '../../../core/resources'
 import { displayName, friendList, isOnline, updateFriend } from '../../../people'
 import { failureText } from '../../../ui'
@@ -30,7 +30,7 @@ export function useFriendsLoad() {
     // A failure stays in the cache until the next try has ended.
     loading: computed(() => friends.loading.value || (!!friends.errorText.value && friends.isLoading.value)),
     error: friends.errorText,
-    retryLoad: () => Promise.all([friends.refresh(), requests.refresh()]),
+    retryLoad: () => Promise.all([friends.refetch(), requests.refetch()]),
   }
 }
 
@@ -46,18 +46,18 @@ export function useFriends(selection: Selection) {
 
   async function startChat({ user_id: userId }: Friend) {
     selection.overtakeLoad()
-    const latest = selection.beginMove()
+    const move = selection.moves.begin()
     const failed = notice.attempt('打开私聊失败，请重试')
     try {
       const answer = api.normalizeConversation(await api.openDirectConversation(userId))
-      if (!latest()) return
+      if (move.aborted) return
       // What the user has read and set here may be newer than the answer.
       const row: Conversation = { ...answer, ...selection.findVisible(answer.id), peer_user_id: userId }
       selection.chat.putConversation(row)
       selection.showChat(row.id)
       selection.expanded.value = true
     } catch (failure) {
-      if (latest()) failed(failure)
+      if (!move.aborted) failed(failure)
     }
   }
 
@@ -66,10 +66,19 @@ export function useFriends(selection: Selection) {
     const room = selection.activeRoom.value
     if (!room || !userId || invitingFriend.value) return
     invitingFriend.value = userId
+    const conversation = selection.visibleConversations.value.find(
+      ({ kind, peer_user_id }) => kind === 'direct' && peer_user_id === userId,
+    )
+    const hasArrived = conversation && selection.chat.expectMessage(conversation.id, 'invite')
     const tell = notice.attempt('邀请没发出去，请重试')
     try {
-      const { failed } = await inTime(api.inviteToRoom({ roomId: room.id, userIds: [userId] }))
-      if (failed[0]) tell(new Error(`${displayName(userId)}：${failed[0].reason}`))
+      const refused = await api.inviteToRoom({ roomId: room.id, userIds: [userId] }).then(
+        ({ failed }) => failed[0],
+        async (failure: unknown) => {
+          if (!isOutcomeUnknown(failure) || !(await hasArrived?.())) throw failure
+        },
+      )
+      if (refused) tell(new Error(`${displayName(userId)}：${refused.reason}`))
       else notice.show(`已把「${room.title}」发给 ${displayName(userId)}`, { tone: 'success' })
     } catch (failure) {
       tell(failure)

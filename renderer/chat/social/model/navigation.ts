@@ -23,7 +23,7 @@ export function useNavigation(selection: Selection) {
     if (conversationKind && target?.kind !== conversationKind) return
 
     if (id || roomId) selection.overtakeLoad()
-    selection.beginMove()
+    selection.moves.end()
     focusRequest.value = request.focusComposer ? request : null
     if (roomId || target?.kind === 'room') return selection.openRoomChannel()
 

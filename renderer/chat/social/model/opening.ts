@@ -1,7 +1,7 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { ref, watch } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
-import { accountEpoch, useAccount } from '../../../core/data'
+import { accountEpoch, useAccount, useLatest } from '../../../core/data'
 import { isServiceKind } from '../../model'
 import { openStewardConversation } from '../../store'
 import { channelOf } from './channels'
@@ -39,7 +39,7 @@ export function useOpening(
     selection.overtakeLoad()
     if (list.stewardSearchConversations.value.some(({ id }) => id === row.id)) return openFound(row)
 
-    selection.beginMove()
+    selection.moves.end()
     if (list.conversationFilter.value !== 'all' && (isUnread(row) || isPending(row)))
       list.keptInFilter.add(row.id)
     selection.selectedId.value = row.id
@@ -49,11 +49,11 @@ export function useOpening(
   }
 
   const startingStewardConversation = ref(false)
-  let starts = 0
+  const starts = useLatest()
   watch(
     [list.stewardSearchQuery, accountEpoch],
     () => {
-      starts += 1
+      starts.end()
       startingStewardConversation.value = false
     },
     { flush: 'sync' },
@@ -63,9 +63,9 @@ export function useOpening(
     const findClub = () => account.stewardClubs.find(({ id }) => id === clubId)
     const club = findClub()
     if (!club || !list.stewardSearchQuery.value || startingStewardConversation.value) return
-    const own = ++starts
-    const latest = selection.beginMove()
-    const valid = () => own === starts && latest() && !!findClub()
+    const start = starts.begin()
+    const move = selection.moves.begin()
+    const valid = () => !start.aborted && !move.aborted && !!findClub()
     startingStewardConversation.value = true
     const failed = selection.notice.attempt(OPEN_FAILED)
     try {
@@ -76,7 +76,7 @@ export function useOpening(
     } catch (failure) {
       if (valid()) failed(failure)
     } finally {
-      if (own === starts) startingStewardConversation.value = false
+      if (!start.aborted) startingStewardConversation.value = false
     }
   }
 

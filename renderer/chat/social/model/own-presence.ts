@@ -1,29 +1,27 @@
-import { computed, ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { socialPreferencesQuery } from '../../../core/social-preferences'
 import type { NoticeSlot } from '../../../ui'
 
 type OwnPresence = 'online' | 'invisible'
 
+const LOAD_FAILED = '在线状态加载失败'
+
 /** Whether friends see the user online. */
 export function useOwnPresence(notice: NoticeSlot) {
   const query = socialPreferencesQuery()
-  const presenceLoaded = ref(false)
+  const presenceLoaded = computed(() => query.loaded)
   const presenceSaving = ref(false)
-  let loading = false
 
   async function loadPresence() {
-    if (loading) return
-    loading = true
-    const failed = notice.attempt('在线状态加载失败', { label: '重试', run: loadPresence })
+    const failed = notice.attempt(LOAD_FAILED, { label: '重试', run: loadPresence })
     try {
       await query.load()
-      presenceLoaded.value = true
     } catch (failure) {
-      failed(failure)
-    } finally {
-      loading = false
+      if (!query.loaded) failed(failure)
     }
   }
+  // It may also come by a refresh that nobody asked for here.
+  watch(presenceLoaded, () => notice.withdraw(LOAD_FAILED))
 
   async function changePresence(presence?: OwnPresence) {
     if (!presence || !presenceLoaded.value || presenceSaving.value) return

@@ -3,7 +3,6 @@ import { ref, shallowRef } from 'vue'
 import type { PopupMenuItem } from '../../../../bridge'
 import { api } from '../../../core/api'
 import { bridge } from '../../../core/bridge'
-import { inTime } from '../../../core/request'
 import { isFutureTime, isServiceSteward } from '../../model'
 import { isPending, type ConversationList } from './list'
 import type { Selection } from './selection'
@@ -45,8 +44,14 @@ export function useRowActions(selection: Selection, list: ConversationList) {
 
   async function changeSettings(id: number, ask: () => Promise<Settings>) {
     const failed = notice.attempt('设置失败，请重试')
+    const before = { ...selection.findVisible(id) }
     try {
-      apply(id, await ask())
+      const settings = await ask()
+      const now = selection.findVisible(id)
+      // A push may have told of this change already, and of a later one.
+      const isCurrent = (name: string) =>
+        !now || now[name as keyof Settings] === before[name as keyof Settings]
+      if (Object.keys(settings).every(isCurrent)) apply(id, settings)
     } catch (failure) {
       failed(failure)
     }
@@ -123,7 +128,7 @@ export function useRowActions(selection: Selection, list: ConversationList) {
   async function confirmLeave() {
     if (!leaving.value) return
     const { id } = leaving.value
-    await inTime(api.leaveConversation(id))
+    await api.leaveConversation(id)
     if (selection.selectedId.value === id) selection.selectedId.value = 0
     chat.applyLeft(id)
     list.updateStewardSearchConversation(id, null)

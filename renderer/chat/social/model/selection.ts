@@ -1,7 +1,7 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { computed, onScopeDispose, ref, shallowRef, toRef, watch, type Ref } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
-import { accountEpoch } from '../../../core/data'
+import { useLatest } from '../../../core/data'
 import { useWorkspace } from '../../../core/workspace'
 import { useActiveRoom } from '../../../seat'
 import { useTransientNotice } from '../../../ui'
@@ -29,20 +29,10 @@ export function useSelection(expanded: Ref<boolean>) {
   const skipInitialSelection = ref(false)
   const focusRequest = shallowRef<SocialNavigation | null>(null)
 
-  let generation = 0
-  const bump = () => void (generation += 1)
-  watch([section, channel, selectedId], bump, { flush: 'sync' })
-  onScopeDispose(() => {
-    bump()
-    notice.dismiss()
-  })
-
-  /** Overtakes every move that still waits for the server. The answer tells whether this one is still the latest. */
-  function beginMove(): () => boolean {
-    const own = ++generation
-    const epoch = accountEpoch.value
-    return () => own === generation && epoch === accountEpoch.value
-  }
+  /** A move that waits for the server is overtaken by the next one, and by whatever else changes the selection. */
+  const moves = useLatest()
+  watch([section, channel, selectedId], moves.end, { flush: 'sync' })
+  onScopeDispose(() => notice.dismiss())
 
   function overtakeLoad() {
     if (loading.value) skipInitialSelection.value = true
@@ -82,7 +72,7 @@ export function useSelection(expanded: Ref<boolean>) {
   })
 
   function selectSection(next: 'messages' | 'friends') {
-    bump()
+    moves.end()
     section.value = next
     search.value = ''
     expanded.value = true
@@ -97,7 +87,7 @@ export function useSelection(expanded: Ref<boolean>) {
   }
 
   function closeConversation() {
-    bump()
+    moves.end()
     overtakeLoad()
     focusRequest.value = null
     selectedId.value = 0
@@ -152,7 +142,7 @@ export function useSelection(expanded: Ref<boolean>) {
     loading,
     skipInitialSelection,
     focusRequest,
-    beginMove,
+    moves,
     overtakeLoad,
     visibleConversations,
     findVisible,

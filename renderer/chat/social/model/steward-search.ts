@@ -1,7 +1,7 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { computed, ref, shallowRef, watch, type Ref } from 'vue'
 import { api } from '../../../core/api'
-import { accountEpoch, onResourceChange, useAccount } from '../../../core/data'
+import { accountEpoch, onResourceChange, useAccount, useLatest } from '../../../core/data'
 import { failureText } from '../../../ui'
 import { useChat } from '../../store'
 
@@ -32,7 +32,8 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
   const loading = ref(false)
   const error = ref('')
   const refreshes = ref(0)
-  let generation = 0
+  const searches = useLatest()
+  let search: AbortSignal
 
   const searching = computed(() => keyword.value !== '' && account.stewardClubs.length > 0)
   const clubIds = () => account.stewardClubs.map(({ id }) => id).sort((a, b) => a - b)
@@ -59,7 +60,7 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
   }
 
   async function fetchPages(fresh: boolean): Promise<void> {
-    const own = generation
+    const own = search
     const pages = fresh ? clubIds().map((clubId) => ({ clubId, page: 1 })) : nextPages.value
     const recordPresence = chat.beginServicePresenceSnapshot()
     loading.value = true
@@ -71,30 +72,28 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
             [clubId, { ...(await api.listClubServiceInbox(clubId, keyword.value, page)), page }] as const,
         ),
       )
-      if (own !== generation) return
+      if (own.aborted) return
       // The server pages through conversations or through members; once that flips, the page numbers mean nothing.
       const flipped = answers.some(([clubId, { total }]) => total > 0 !== !!results.value.get(clubId)?.total)
       if (!fresh && flipped) return await fetchPages(true)
       recordPresence(answers.flatMap(([, { conversations }]) => conversations))
       merge(fresh, answers)
     } catch (failure) {
-      if (own === generation) error.value = failureText(failure, '搜索失败，请重试')
+      if (!own.aborted) error.value = failureText(failure, '搜索失败，请重试')
     } finally {
-      if (own === generation) loading.value = false
+      if (!own.aborted) loading.value = false
     }
   }
 
   watch(
     [keyword, () => clubIds().join(','), accountEpoch, refreshes],
     (_now, _before, onCleanup) => {
+      search = searches.begin()
       results.value = new Map()
       error.value = ''
       loading.value = searching.value
       const timer = searching.value ? setTimeout(fetchPages, DELAY_MS, true) : undefined
-      onCleanup(() => {
-        clearTimeout(timer)
-        generation += 1
-      })
+      onCleanup(() => clearTimeout(timer))
     },
     { immediate: true, flush: 'sync' },
   )
