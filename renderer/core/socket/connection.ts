@@ -21,7 +21,7 @@ const PATIENCE_MS = 10_000
 const state = ref<'idle' | 'connecting' | 'ready' | 'offline'>('idle')
 const subs = shallowRef<readonly unknown[]>([])
 const listeners = new Set<(frame: ServerFrame) => void>()
-const pending = new PendingRequests()
+const pending = new PendingRequests(doubt)
 let current: WebSocket | null = null
 let keepConnected = false
 let retries = 0
@@ -123,6 +123,12 @@ function ping(): void {
   if (unanswered === LOST_PINGS) return giveUp()
   send('ctl.ping')
   if (unanswered !== null) unanswered += 1
+}
+
+/** A request was lost. From here on pings must be answered, also by a server that has never answered one. */
+function doubt(): void {
+  unanswered ??= 0
+  ping()
 }
 
 /** Leaves a connection on which the server says nothing, and makes a new one. */

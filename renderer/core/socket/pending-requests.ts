@@ -25,11 +25,14 @@ interface Waiting {
 export class PendingRequests {
   private readonly waiting = new Map<string, Waiting>()
 
+  constructor(private readonly onUnanswered: () => void) {}
+
   add(id: string): Promise<unknown> {
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {
         this.waiting.delete(id)
         reject(new SocketError('request_timeout', '服务端没有及时响应，请重试'))
+        this.onUnanswered()
       }, ANSWER_MS)
       this.waiting.set(id, { since: Date.now(), timer, resolve, reject })
     })

@@ -120,17 +120,17 @@ describe('a server that falls silent is left for a new connection', () => {
     expect(FakeSocket.all).toHaveLength(2)
   })
 
-  test.each([
-    ['after two lost answers to its pings', true, 2],
-    ['unless it has never answered any', false, 1],
-  ])('%s', (_case, answersOnce, connections) => {
+  test.each<[string, () => unknown, number]>([
+    ['after two lost answers to its pings', () => latest().says({ type: 'ctl.pong' }), 90],
+    ['sooner after a lost request', () => socket.socketRequest('act.conv.list', {}).catch(() => {}), 60],
+    ['never, where it has not answered any ping', () => {}, 600],
+  ])('%s', (_case, begin, seconds) => {
     connect()
     vi.advanceTimersByTime(30_000)
-    if (answersOnce) latest().says({ type: 'ctl.pong' })
-    vi.advanceTimersByTime(89_000)
-    expect(socket.socketReady.value).toBe(true)
-    vi.advanceTimersByTime(2000)
-    expect(FakeSocket.all).toHaveLength(connections)
+    begin()
+    let kept = 0
+    for (; socket.socketReady.value && kept < 600; kept += 1) vi.advanceTimersByTime(1000)
+    expect(kept).toBe(seconds)
   })
 })
 

@@ -310,7 +310,7 @@ describe('a code', () => {
 
   test.each([
     ['was lost, and the account shows the days', lostReply, 31, '会员期已延长 30 天'],
-    ['was lost, and the account shows nothing new', lostReply, 1, 'HTTP 504'],
+    ['was lost, and the account shows nothing new', lostReply, 1, '服务端没有及时响应'],
     ['is a refusal, whatever the account shows', refusal('已使用'), 31, '已使用'],
   ])('whose reply %s', async (_case, reply, days, said) => {
     Object.assign(shop.answers, { 'POST /redeem/preview': preview({}), 'POST /redeem': reply })
