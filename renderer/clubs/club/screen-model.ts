@@ -14,6 +14,7 @@ function createScreen(notice: NoticeSlot) {
   const inTour = useTeachingScope() !== null
 
   notice.follow(() => club.channelError)
+  notice.follow(() => club.unseenPurchase)
 
   /** What the button does depends on whether the user may open rooms, may not any more, or nobody could tell. */
   function openRoom() {

@@ -1,5 +1,5 @@
 import { storeToRefs } from 'pinia'
-import { computed } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
@@ -8,9 +8,11 @@ import { eventDates, eventTierText, featuredStatusText } from './rules'
 
 export function useEventsViewModel() {
   const featured = useResource('events/featured', [])
-  /** An old failure is no answer either while the server is asked again. */
+  /** The failure of an earlier visit is no answer for who has just opened the page. */
+  const opening = ref(true)
+  watch([featured.data, featured.error], () => (opening.value = false))
   const loading = computed(
-    () => featured.loading.value || (!!featured.errorText.value && featured.asyncStatus.value === 'loading'),
+    () => featured.loading.value || (opening.value && !!featured.errorText.value && featured.isLoading.value),
   )
   const events = computed(() => featured.data.value.items)
   /** The event's own page leaves its event here, so that the way back leads to the same one. */

@@ -4,7 +4,7 @@ import { h, provide, ref } from 'vue'
 import { refreshResources } from '../../core/data'
 import { useWorkspace } from '../../core/workspace'
 import { control, text } from '../../login/as-user.fixture'
-import { pass, useTestPage } from '../../rooms/gate/rooms.fixture'
+import { pass, refusal, useTestPage } from '../../rooms/gate/rooms.fixture'
 import { teachingScopeKey, type TeachingScope } from '../../teaching'
 import { teachingModelSchemas } from '../../teaching/schemas'
 import { bindWindowVisibility } from '../../ui'
@@ -83,6 +83,20 @@ test.each<[string, string, [number, number?, string?], string, boolean]>([
   await pass()
   expect(shown()).toBe(title)
   expect(eventCoverClear.value).toBe(hides)
+})
+
+test('a failure stays in sight while the server is asked by itself, and goes when the user asks', async () => {
+  listFeaturedEvents.mockRejectedValue(refusal('busy', '稍后再来'))
+  page.show(() => () => h(EventsView))
+  await pass()
+  expect(text()).toContain('稍后再来')
+  listFeaturedEvents.mockReturnValue(new Promise(() => {}))
+  void refreshResources(['events'])
+  await pass(1000)
+  expect(text()).toContain('稍后再来')
+  control('重试').click()
+  await pass()
+  expect(text()).toContain('加载中…')
 })
 
 test('the next event comes by itself, unless somebody looks closer or nobody looks at all', async () => {

@@ -1,7 +1,7 @@
 import type { ServerFrame } from '@vostrala/ws-protocol'
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { api } from '../../core/api'
-import { accountState, useLatest } from '../../core/data'
+import { accountState, refreshResources, useLatest } from '../../core/data'
 import { inTime } from '../../core/request'
 import { useResource } from '../../core/resources'
 import { onSocketMessage } from '../../core/socket'
@@ -25,7 +25,8 @@ const acknowledged = accountState(() => new Set<string>())
 /** What the server has given unasked and the user hasn't seen yet, one gift at a time. */
 export function useLoginMembershipRewards() {
   const { data, refetch } = useResource('login-membership-rewards', [])
-  onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && void refetch()))
+  const refresh = () => void refreshResources(['login-membership-rewards'])
+  onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && refresh()))
 
   const current = computed(() => rewardNotices(data.value).find(({ key }) => !acknowledged.value.has(key)))
   const latest = useLatest()

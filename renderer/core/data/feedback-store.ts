@@ -16,7 +16,8 @@ const useStore = defineStore('feedback', () => {
   function refreshFailed(shown: object, error: unknown, refresh: StaleData['refresh']) {
     // A refresh that goes on failing is the same news.
     if (stale.value.has(shown)) return
-    const text = '刷新失败，已保留上次内容' + (error instanceof Error ? `：${error.message}` : '')
+    const reason = error instanceof Error && error.message
+    const text = '刷新失败，已保留上次内容' + (reason ? `：${reason}` : '')
     stale.value.set(shown, { text, refresh })
   }
   return {

@@ -86,10 +86,13 @@ describe('a membership bought for a room', () => {
     model.renewMembershipForRoom()
     prepare()
     await model.membershipPaid()
-    expect(model.channelError).toBe(
-      `会员开通已成功，但未能继续原操作：${reason}。请刷新后重试，无需重复兑换或充值。`,
-    )
     expect([model.buyingClub, model.creatingClub]).toEqual([null, null])
+    const told = `会员开通已成功，但未能继续原操作：${reason}。请刷新后重试，无需重复兑换或充值。`
+    model.subscribeMembership()
+    expect(model.unseenPurchase).toBe(told)
+    served.hold(member(1))
+    await pass()
+    expect(model.unseenPurchase).toBe('')
   })
 
   test('does nothing at the club to which the user has turned meanwhile', async () => {

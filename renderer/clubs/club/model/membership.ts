@@ -1,5 +1,5 @@
 import type { Club } from '@vostrala/api/records/clubs'
-import { computed, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch } from 'vue'
 import { api } from '../../../core/api'
 import { featureFlags } from '../../../core/data'
 import { formatMoney } from '../../../core/format'
@@ -38,6 +38,12 @@ export function useMembership(
   const ticketClub = shallowRef<Club | null>(null)
   const buyingClub = shallowRef<Club | null>(null)
   const closings: (() => void)[] = []
+
+  /** Apart from other failures, whose next one would take its place: the user must not pay again. */
+  const unseenPurchase = ref('')
+  const forgetPurchase = () => void (unseenPurchase.value = '')
+  page.onLeave(forgetPurchase)
+  watch(joinedClub, () => page.membershipActive() && forgetPurchase())
 
   function closeMembership() {
     intent.value = ticketClub.value = buyingClub.value = null
@@ -88,7 +94,7 @@ export function useMembership(
       if (intent.value !== own) return
       closeMembership()
       const reason = failureText(failure, '会员状态刷新失败')
-      channelError.value = `会员开通已成功，但未能继续原操作：${reason}。请刷新后重试，无需重复兑换或充值。`
+      unseenPurchase.value = `会员开通已成功，但未能继续原操作：${reason}。请刷新后重试，无需重复兑换或充值。`
       return
     }
     if (own.goal === 'subscribe') {
@@ -123,6 +129,7 @@ export function useMembership(
       promoLeft: promoRemaining,
       ticketClub,
       buyingClub,
+      unseenPurchase,
       subscribeMembership: () => want('subscribe'),
       renewMembershipForRoom: () => want('create-room'),
       rechargeMembership,

@@ -1,6 +1,6 @@
 import type { EventMatch, MatchResultEntry, MatchResultRequest } from '@vostrala/api/records/events'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
-import { findEffect, isOutcomeUnknown } from '../../../core/api/outcome'
+import { findEffect, isOutcomeUnknown, lookForEffect } from '../../../core/api/outcome'
 import { useLatest } from '../../../core/data'
 import { readAsDataUrl } from '../../../core/data-url'
 import { failureText, useImageCrop } from '../../../ui'
@@ -106,13 +106,17 @@ export function useResultReport(props: ResultReportProps) {
     }
   }
 
-  /** After a lost answer the report may be under review all the same. */
+  /**
+   * After a lost answer the report may be under review all the same. So it may after a refusal: of a first try that was
+   * given up on, and that the server has taken since.
+   */
   async function send(matchId: number, result: MatchResultRequest) {
     const hasArrived = () => load().then(() => isUnderReview(matchId))
     try {
       await props.submit(matchId, result)
     } catch (failure) {
-      if (!isOutcomeUnknown(failure) || !(await findEffect(hasArrived))) throw failure
+      const find = isOutcomeUnknown(failure) ? findEffect : lookForEffect
+      if (!(await find(hasArrived))) throw failure
     }
   }
 

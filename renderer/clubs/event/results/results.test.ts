@@ -80,6 +80,18 @@ test('a report whose answer got lost is told by the list, and one that is in by 
   expect([success.value.slice(0, 5), error.value]).toEqual(['结果已提交', ''])
 })
 
+test('a report that is refused because an earlier try has arrived after all is in', async () => {
+  const { props, selection, submit, error, success } = await open()
+  selection.value = '1'
+  await pass()
+  props.submit = () => Promise.reject(new Error('这场比赛已有待审核的结果'))
+  await submit()
+  expect(error.value).toBe('这场比赛已有待审核的结果')
+  props.load = reported('pending')
+  await submit()
+  expect([success.value.slice(0, 5), error.value]).toEqual(['结果已提交', ''])
+})
+
 test('a screenshot belongs to the match for which it was chosen', async () => {
   const { selection, draft, reading, error, pickEvidence } = await open()
   const choose = (bytes: number) =>
