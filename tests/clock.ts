@@ -2,7 +2,7 @@ import { site } from '@vostrala/site'
 import type { Client } from './client'
 
 /** Shorter than any limit that answers under way have to keep. */
-const STEP_S = 5
+const STEP_S = 2
 
 /**
  * Lets a test skip what a client's pages wait for: a 30-s limit takes a fraction of a second. Their timers jump, and

@@ -12,7 +12,7 @@ const troubles = {
 } as const
 
 /** No request of these steps may keep its user waiting for longer. */
-const LONGEST_S = 35
+const LONGEST_S = 30
 /** A client that was left in the dark looks again, for a server that was still at work. */
 const SECOND_LOOK_S = 10
 
@@ -112,8 +112,8 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
       await expect.poll(struck).toBeGreaterThan(0)
       if (seconds) await clock.skip(seconds)
       else if (trouble !== 'loseReply') {
-        for (let waited = 0; waited < LONGEST_S && !abandoned(); waited += 5) await clock.skip(5)
-        expect(abandoned()).toBeGreaterThan(0)
+        await clock.skip(LONGEST_S)
+        await expect.poll(abandoned).toBeGreaterThan(0)
       }
       calm()
       if (trouble === 'hang') await clock.skip(SECOND_LOOK_S)
