@@ -12,6 +12,13 @@ function retryTime(header: string | null, now: number): number {
   return Number.isFinite(at) ? Math.min(Math.max(at, now), now + DAY) : 0
 }
 
+/** A gateway answers in the server's place, and has no words for the user. */
+const gatewayTexts: Record<number, string> = {
+  502: '服务端暂时无法访问，请稍后重试',
+  503: '服务端暂时无法访问，请稍后重试',
+  504: '服务端没有及时响应，请重试',
+}
+
 /** Every HTTP failure in the page. */
 export class ApiError extends Error {
   override name = 'ApiError'
@@ -25,7 +32,7 @@ export class ApiError extends Error {
     envelope: ApiErrorEnvelope = {},
     retryAfter: string | null = null,
   ) {
-    super(envelope.error?.message ?? `请求失败（HTTP ${status}）`)
+    super(envelope.error?.message ?? gatewayTexts[status] ?? `请求失败（HTTP ${status}）`)
     this.code = envelope.error?.code ?? 'unknown'
     this.fields = envelope.error?.fields
     this.retryAt = status === 429 || status === 503 ? retryTime(retryAfter, Date.now()) : 0

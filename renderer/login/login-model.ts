@@ -67,7 +67,8 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     if (!entered && error.value.includes('超时')) dropChallenge()
   }
 
-  function leaveSecondFactor() {
+  /** Back to the saved accounts, where there are any. */
+  function startOver() {
     dropChallenge()
     error.value = ''
     atForm.value = false
@@ -163,9 +164,8 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
 
     secondFactorCode,
     verify,
-    leaveSecondFactor,
+    startOver,
 
-    atForm,
     enteringToken,
     chooseAccount,
     useOtherAccount,

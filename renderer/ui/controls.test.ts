@@ -1,4 +1,4 @@
-import { mount } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { expect, test } from 'vitest'
 import { defineComponent, ref } from 'vue'
 import { teachingScopeKey } from '../teaching'
@@ -7,6 +7,7 @@ import AppCheckbox from './AppCheckbox.vue'
 import AppField from './AppField.vue'
 import AppIcon from './AppIcon.vue'
 import AppInput from './AppInput.vue'
+import AppPlaceholder from './AppPlaceholder.vue'
 import AppSelect from './AppSelect.vue'
 import AppSwitch from './AppSwitch.vue'
 
@@ -50,6 +51,22 @@ test('a button submits only when asked to, and a link has no type', () => {
   expect(mount(AppButton).attributes('type')).toBe('button')
   expect(mount(AppButton, { props: { type: 'submit' } }).attributes('type')).toBe('submit')
   expect(mount(AppButton, { props: { tag: 'a' } }).attributes('type')).toBeUndefined()
+})
+
+test('a second try shows that it runs until the last one has ended', async () => {
+  const ends: (() => void)[] = []
+  const onRetry = () => new Promise<void>((resolve) => ends.push(resolve))
+  const button = mount(AppPlaceholder, { props: { kind: 'failed', onRetry } }).get('button')
+  const busy = () => button.attributes('aria-busy')
+  await button.trigger('click')
+  // The first may hang on a dead line.
+  await button.trigger('click')
+  ends[0]!()
+  await flushPromises()
+  expect([ends.length, busy()]).toEqual([2, 'true'])
+  ends[1]!()
+  await flushPromises()
+  expect(busy()).toBeUndefined()
 })
 
 test('an icon that came from outside and is unknown keeps its place', () => {

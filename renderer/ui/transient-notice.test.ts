@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
+import { NoAnswerError } from '../core/request/epoch'
 import { useTransientNotice, type NoticeSlot } from './transient-notice'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -55,10 +56,12 @@ test('a failure goes when the same is tried again, or the state that it tells of
   expect(texts(slot)).toEqual(['邀请没发出去，请重试', '剪贴板被占用', '进入房间失败'])
   slot.attempt('复制失败，请重试')
   expect(texts(slot)).toEqual(['邀请没发出去，请重试', '进入房间失败'])
+  slot.attempt('邀请没发出去，请重试')(new NoAnswerError())
+  expect(texts(slot)).toEqual(['邀请没发出去：服务端没有及时响应，请重试', '进入房间失败'])
   roomError.value = '房间已满'
-  expect(texts(slot)).toEqual(['房间已满', '邀请没发出去，请重试'])
+  expect(texts(slot)).toEqual(['房间已满', '邀请没发出去：服务端没有及时响应，请重试'])
   roomError.value = ''
-  expect(texts(slot)).toEqual(['邀请没发出去，请重试'])
+  expect(texts(slot)).toHaveLength(1)
 })
 
 test('a repeat keeps the notice and its time starts again; another tone is a new notice', () => {

@@ -1,4 +1,6 @@
+import { ApiError } from '@vostrala/api/error'
 import { computed, shallowRef, watch, type ComputedRef } from 'vue'
+import { ConnectionError, NoAnswerError } from '../core/request/epoch'
 import { failureText } from './forms/failure-text'
 
 interface NoticeAction {
@@ -54,6 +56,14 @@ const AFTER_PAUSE_MS = 1500
 /** Of more bad news than this the oldest is dropped. */
 const MOST_KEPT = 3
 
+/** What the line's own failures say fits everything that was tried, and the user may come back to it an hour later. */
+function noticeText(failure: unknown, otherwise: string): string {
+  const text = failureText(failure, otherwise)
+  const byGateway = failure instanceof ApiError && failure.code === 'unknown' && failure.status >= 502
+  const ofTheLine = byGateway || failure instanceof NoAnswerError || failure instanceof ConnectionError
+  return ofTheLine && text !== otherwise ? `${otherwise.replace(/，请重试$/, '')}：${text}` : text
+}
+
 /**
  * A place for short messages. Bad news waits for a user who looks elsewhere, such as at a game: it stays until it is
  * closed or outdated. Of the rest there is one at a time, and it goes by itself. Show them with `NoticeToast`.
@@ -106,7 +116,7 @@ export function useTransientNotice(): NoticeSlot {
 
   function attempt(otherwise: string, action?: NoticeAction) {
     withdraw(otherwise)
-    return (failure: unknown) => show(failureText(failure, otherwise), { about: otherwise, action })
+    return (failure: unknown) => show(noticeText(failure, otherwise), { about: otherwise, action })
   }
 
   function follow(text: () => string, action?: NoticeAction) {

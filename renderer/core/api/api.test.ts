@@ -263,16 +263,16 @@ test('a network report that settles growth refetches it', async () => {
 describe('a picture', () => {
   const upload = () => api.uploadMessageImage(5, new File(['x'], 'x.png'), 'request-1')
 
-  test('is asked after until the server is done with it', async () => {
+  test('is asked after until the server is done with it, also when an answer gets lost', async () => {
     vi.useFakeTimers()
-    const states = ['processing', 'processing', 'ready']
+    const replies = [new Response('', { status: 504 }), { status: 'processing' }, { status: 'ready' }]
     answers['POST /conversations/5/images'] = (form) => {
       expect((form as FormData).get('upload_request_id')).toBe('request-1')
-      return { id: 1, status: states.shift() }
+      return replies.shift()
     }
     const done = upload()
     await vi.advanceTimersByTimeAsync(1000)
-    expect(await done).toEqual({ id: 1, status: 'ready' })
+    expect(await done).toEqual({ status: 'ready' })
     expect(timesSent('POST /conversations/5/images')).toBe(3)
   })
 

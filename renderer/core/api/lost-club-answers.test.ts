@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { api } from '.'
-import { pass, useServedPage } from './served-page.fixture'
+import { useLostAnswers } from './lost-answers.fixture'
 
-const served = useServedPage([])
+const { served, lose } = useLostAnswers()
 
 const place = (fields?: object) => ({ items: fields ? [{ event_id: 5, ...fields }] : [] })
 const team = (fields: object) => ({ items: [{ id: 2, name: '红', is_locked: false, ...fields }] })
@@ -119,15 +119,6 @@ test.each<[string, () => Promise<unknown>, string, string, object, object, unkno
   ],
 ])('a %s is told by what the server has, when the answer got lost', async (...row) => {
   const [, change, route, look, before, after, answer] = row
-  Object.assign(served.answers, { [MINE]: () => place({ team_id: 2 }), [look]: () => before })
-  served.answers[route] = () => new Response('', { status: 504 })
-  const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
-  await pass(3000)
-  await notDone
-
-  served.answers[route] = () => {
-    served.answers[look] = () => after
-    return new Response('', { status: 504 })
-  }
-  expect(await change()).toEqual(answer)
+  served.answers[MINE] = () => place({ team_id: 2 })
+  expect(await lose(change, route, look, before, after)).toEqual(answer)
 })

@@ -1,6 +1,7 @@
 import type { MessageImageUpload } from '@vostrala/api/records/chat'
 import { accountSignal } from '../data'
 import { accountSwitched, apiClient } from '../request'
+import { isOutcomeUnknown } from './outcome'
 
 const DEADLINE_MS = 90_000
 const PAUSE_MS = 500
@@ -17,11 +18,19 @@ export async function uploadMessageImage(
 ): Promise<MessageImageUpload> {
   const account = accountSignal()
   const deadline = Date.now() + DEADLINE_MS
+  let lostOnce = false
   for (;;) {
     const form = new FormData()
     form.set('file', file)
     form.set('upload_request_id', requestId)
-    const upload = await apiClient.upload<MessageImageUpload>(`/conversations/${conversationId}/images`, form)
+    const upload = await apiClient
+      .upload<MessageImageUpload>(`/conversations/${conversationId}/images`, form)
+      .catch((error: unknown) => {
+        if (lostOnce || !isOutcomeUnknown(error)) throw error
+        // The server may well be at work on it.
+        lostOnce = true
+        return { status: 'processing' } as MessageImageUpload
+      })
     if (finalStates.includes(upload.status)) return upload
     if (upload.status !== 'processing' || Date.now() >= deadline) throw new Error('图片上传超时，请重试')
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))

@@ -127,8 +127,11 @@ function ping(): void {
 
 /** A request was lost. From here on pings must be answered, also by a server that has never answered one. */
 function doubt(): void {
-  unanswered ??= 0
-  ping()
+  // Requests get lost in groups, and one ping asks for them all.
+  if (!unanswered) {
+    unanswered = 0
+    ping()
+  }
 }
 
 /** Leaves a connection on which the server says nothing, and makes a new one. */

@@ -132,6 +132,13 @@ describe('a server that falls silent is left for a new connection', () => {
     for (; socket.socketReady.value && kept < 600; kept += 1) vi.advanceTimersByTime(1000)
     expect(kept).toBe(seconds)
   })
+
+  test('but not because it was slow with several requests at once', () => {
+    connect()
+    for (const id of [1, 2, 3, 4]) socket.socketRequest('act.conv.read', { id }).catch(() => {})
+    vi.advanceTimersByTime(15_000)
+    expect(socket.socketReady.value).toBe(true)
+  })
 })
 
 test.each([

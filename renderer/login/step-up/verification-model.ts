@@ -1,7 +1,9 @@
 import type { VerificationApi } from '@vostrala/api'
+import { ApiError } from '@vostrala/api/error'
 import type { TotpSetup, VerificationChannel, VerificationStatus } from '@vostrala/api/records/account'
-import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { defineMutation } from '../../core/api/mutation'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { featureFlags, useLatest } from '../../core/data'
 import { settleVerification, verificationBootstrapNeeded, verificationOpen } from '../../core/request'
 import { failureText } from '../../ui'
@@ -12,8 +14,6 @@ export type VerificationCalls = Pick<
   VerificationApi,
   'status' | 'sendCode' | 'verify' | 'bootstrap' | 'startMFA' | 'confirmMFA'
 >
-
-export type VerificationModel = ReturnType<typeof useVerificationModel>
 
 /** Proves who the user is, so that the request that was refused for want of it can go out again. */
 export function useVerificationModel(api: VerificationCalls) {
@@ -79,9 +79,17 @@ export function useVerificationModel(api: VerificationCalls) {
       sent.value = true
     })
 
+  /** The code that was sent without an answer. The server may have taken it, and takes none twice. */
+  let doubted = ''
   const verify = () =>
     run(async () => {
-      await answer(api.verify({ channel: channel.value!, code: code.value }))
+      const sending = code.value
+      await answer(api.verify({ channel: channel.value!, code: sending })).catch((failure) => {
+        const unknown = isOutcomeUnknown(failure)
+        const isTaken = doubted === sending && failure instanceof ApiError && !unknown
+        if (unknown) doubted = sending
+        if (!isTaken) throw failure
+      })
       settleVerification(true)
     })
 
@@ -110,9 +118,10 @@ export function useVerificationModel(api: VerificationCalls) {
       await load()
     })
 
-  /** Not in the middle of a call: a binding would take place, and its recovery codes reach nobody. */
+  /** Not while a binding may take place: its recovery codes would reach nobody. Reading the channels is left freely. */
+  const locked = computed(() => busy.value && step.value !== 'loading')
   function cancel() {
-    if (!busy.value) settleVerification(false)
+    if (!locked.value) settleVerification(false)
   }
 
   watch(
@@ -129,7 +138,6 @@ export function useVerificationModel(api: VerificationCalls) {
     // At once: a prompt that closes and opens within one tick is another prompt.
     { immediate: true, flush: 'sync' },
   )
-  onScopeDispose(() => settleVerification(false))
 
   return reactive({
     open: verificationOpen,
@@ -148,6 +156,8 @@ export function useVerificationModel(api: VerificationCalls) {
     recoveryCodes,
     busy,
     error,
+    load: () => run(load),
+    locked,
     cancel,
   })
 }

@@ -1,3 +1,4 @@
+import { ApiError } from '@vostrala/api/error'
 import { mount, type VueWrapper } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { featureFlags, installDataLayer } from '../../core/data'
@@ -58,6 +59,32 @@ test('a code from a channel lets the request go on', async () => {
   expect(heard).not.toHaveBeenCalled()
   await press('验证并继续')
   expect(api.verify).toHaveBeenLastCalledWith({ channel: 'phone', code: '123456' })
+  expect(heard).toHaveBeenCalledWith('go on')
+})
+
+test('a server that is silent about the channels can be asked again, and left', async () => {
+  api.status.mockRejectedValueOnce(new Error('没有回答')).mockReturnValueOnce(new Promise(() => {}))
+  const heard = await ask()
+  expect(text()).toContain('没有回答')
+  await press('重试')
+  expect(text()).toContain('正在读取验证方式…')
+  await press('取消')
+  expect(heard).toHaveBeenCalledWith('cancelled')
+})
+
+test('a code whose answer got lost, and which the server takes for used up, has done its work', async () => {
+  const refused = new ApiError(400, { error: { message: '验证码不正确' } })
+  api.verify
+    .mockRejectedValue(refused)
+    .mockRejectedValueOnce(refused)
+    .mockRejectedValueOnce(new ApiError(504))
+  const heard = await ask()
+  await fill('验证码', '123456')
+  for (const told of ['验证码不正确', '服务端没有及时响应']) {
+    await press('验证并继续')
+    expect(text()).toContain(told)
+  }
+  await press('验证并继续')
   expect(heard).toHaveBeenCalledWith('go on')
 })
 

@@ -26,11 +26,13 @@ const sideOptions = [
 export function useSocialSettings() {
   const social = socialPreferencesQuery()
   const loading = ref(false)
-  const loaded = ref(false)
   const error = ref('')
   const savingKeys = reactive(new Set<keyof SocialPreferences>())
   const savingNotifications = ref(false)
   const notificationPrefs = shallowRef(defaultNotificationPrefs)
+  const machineRead = ref(false)
+  /** The account's record may also come later, by a refresh that nobody asked for here. */
+  const loaded = computed(() => machineRead.value && social.loaded)
 
   /** The account's own switch silences this machine too. */
   const notificationMode = computed(() =>
@@ -40,15 +42,16 @@ export function useSocialSettings() {
   async function load() {
     loading.value = true
     error.value = ''
+    const account = social.load().catch(() => {})
     try {
-      const [{ notifications }] = await Promise.all([bridge().prefs.get(), social.load()])
-      notificationPrefs.value = normalizeNotificationPrefs(notifications)
-      loaded.value = true
+      notificationPrefs.value = normalizeNotificationPrefs((await bridge().prefs.get()).notifications)
+      machineRead.value = true
     } catch (failure) {
       error.value = failureText(failure, '社交设置加载失败')
-    } finally {
-      loading.value = false
     }
+    // What keeps the record away is the store's to tell, for as long as it does.
+    await account
+    loading.value = false
   }
   void load()
 
@@ -90,7 +93,7 @@ export function useSocialSettings() {
     loading,
     savingKeys,
     savingNotifications,
-    error,
+    error: computed(() => error.value || social.loadError),
     loaded,
     load,
     notificationMode,

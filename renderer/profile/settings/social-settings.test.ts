@@ -4,7 +4,8 @@ import { flushPromises } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import type { NotificationPrefs } from '../../../bridge'
-import { installDataLayer, resetAccountData, useAccount } from '../../core/data'
+import { installDataLayer, refreshResources, resetAccountData, useAccount } from '../../core/data'
+import { NoAnswerError } from '../../core/request'
 import { useSocialSettings } from './social-settings-model'
 
 const server = vi.hoisted(() => ({
@@ -85,4 +86,14 @@ test('nothing can be changed before it was loaded, and a second change during th
   await settings.savePreference('friend_request_policy', 'none')
   await first
   expect(account.friend_request_policy).toBe('shared')
+})
+
+test('a record that a later refresh brings ends the failure of the first', async () => {
+  resetAccountData()
+  server.getSocialPreferences.mockRejectedValueOnce(new NoAnswerError())
+  useAccount().currentUser = { id: 2 } as CurrentUser
+  const settings = await open()
+  expect([settings.error.value, settings.loaded.value]).toEqual(['服务端没有及时响应，请重试', false])
+  await refreshResources(['social-preferences'])
+  expect([settings.error.value, settings.loaded.value]).toEqual(['', true])
 })

@@ -6,6 +6,7 @@ import { clubEntry, clubName } from '../../core/directories'
 import { displayName, friendList, presenceText, refreshFriendsAndRequests } from '../../people'
 import { failureText } from '../../ui'
 import { useInviteCopier } from './invite-copier'
+import { sendInvites } from './send-invites'
 
 /** Friends and clubs together, in one request. */
 export const MAX_TARGETS = 10
@@ -56,13 +57,13 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
     error.value = ''
     outcome.value = null
     try {
-      const { sent, failed } = await api.inviteToRoom({
-        roomId: props.room.id,
-        userIds: [...pickedUsers.value],
-        clubIds: [...pickedClubs.value],
-      })
+      const { sent, failed } = await sendInvites(
+        props.room.id,
+        [...pickedUsers.value],
+        [...pickedClubs.value],
+      )
       outcome.value = {
-        sent: sent.length,
+        sent,
         failed: failed.map(({ target, id, reason }) => ({
           label: target === 'club' ? clubName(id) : displayName(id),
           reason: reason || '没发出去',

@@ -1,10 +1,13 @@
+import type { Conversation } from '@vostrala/api/records/chat'
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import type { ClubMembership } from '@vostrala/api/records/session'
 import type { Friend } from '@vostrala/api/records/social'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { useChat } from '../../chat'
 import { api } from '../../core/api'
 import { accountKey, queryCache, useAccount } from '../../core/data'
 import { useClubs } from '../../core/directories'
+import { NoAnswerError } from '../../core/request'
 import { control, press, settle, text } from '../../login/as-user.fixture'
 import { cachedFriends } from '../../people/cached-friends'
 import { find, pending, show, texts, useSignedInPage } from '../widgets/shown.fixture'
@@ -108,6 +111,19 @@ test('a second press sends only what failed, and a failed request keeps the pick
     { roomId: 5, userIds: [101], clubIds: [1] },
   ])
   expect([texts('[role=alert]'), texts('.count')]).toEqual([['邀请没发出去，请重试'], ['已选 2 个']])
+})
+
+test('invitations that arrived although the answer got lost are not sent again', async () => {
+  vi.stubGlobal('vostrala', { chatCache: { set: async () => {} } })
+  const chat = useChat()
+  chat.putConversation({ id: 70, kind: 'club', club_id: 1, last_seq: 3 } as Conversation)
+  const look = vi.spyOn(chat, 'expectMessage').mockReturnValue(async () => true)
+  vi.spyOn(api, 'inviteToRoom').mockRejectedValue(new NoAnswerError())
+  open()
+  await pick('A', '俱乐部1')
+  await press('发送邀请')
+  expect(look.mock.calls).toEqual([[70, 'invite']])
+  expect([texts('[role=status] p'), texts('[role=alert]')]).toEqual([['已发出 2 个邀请'], []])
 })
 
 test('a room that is being prepared can be shared by its text only', async () => {

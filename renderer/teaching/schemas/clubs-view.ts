@@ -42,6 +42,7 @@ export const clubsView = defineSchema({
     showClubRail: null,
     subscribed: null,
     ticketClub: null,
+    unseenPurchase: '',
   },
   actions: [
     'cancelGiftCodeClubChange',

@@ -42,6 +42,7 @@ export const socialView = defineSchema({
     minWidth: 0,
     notice: null,
     onlineCount: 0,
+    openingChat: 0,
     panelWidth: 0,
     pendingConversationCount: 0,
     presenceLoaded: false,

@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import { useRouter } from 'vue-router'
 import { api } from '../../../core/api'
 import { inTime } from '../../../core/request'
-import { clearActiveRoom, useActiveRoom } from '../../../seat'
+import { clearActiveRoom, useActiveRoom, whileExiting } from '../../../seat'
 
 /** How long the user waits for the room; signing out has a limit of its own. */
 const LEAVE_MS = 2000
@@ -25,8 +25,10 @@ export function useSignOut() {
   async function confirmSignOutFromRoom() {
     const room = activeRoom.value
     if (room) {
-      await inTime(api.leaveRoom(room.id), LEAVE_MS).catch(() => {})
-      clearActiveRoom(room.id)
+      await whileExiting(async () => {
+        await inTime(api.leaveRoom(room.id), LEAVE_MS).catch(() => {})
+        clearActiveRoom(room.id)
+      })
     }
     await endSession()
   }
