@@ -18,8 +18,11 @@ export {
   cancelledJoinRoomId,
   clearCancelledJoin,
   currentJoinAttempt,
+  exitSettled,
   exitingRoom,
+  isLeavingActiveRoom,
   joinCancelled,
+  whileExiting,
   type JoinAttempt,
 } from './join-attempt'
 export { renewRoomLeaseNow } from './lease-renewal'

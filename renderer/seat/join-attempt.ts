@@ -1,5 +1,5 @@
-import { readonly, ref, shallowRef, triggerRef, type Ref } from 'vue'
-import { accountSignal, onAccountReset } from '../core/data'
+import { readonly, ref, shallowRef, triggerRef, watch, type Ref } from 'vue'
+import { accountSignal, onAccountReset, useAccount } from '../core/data'
 
 /** One entry into one room. */
 export interface JoinAttempt {
@@ -27,8 +27,33 @@ const cancelledRoom = ref<number | null>(null)
 export const currentJoinAttempt: Readonly<Ref<JoinAttempt | null>> = current
 /** The room whose entry was cancelled or that was left: nothing connects to it or renews its lease by itself. */
 export const cancelledJoinRoomId = readonly(cancelledRoom)
-/** Set by the room's page while a leave or a dismissal runs. */
+/** The user is on their way out of a room; no other is entered until that is over. */
 export const exitingRoom = ref(false)
+let exitedRoomId: number | undefined
+
+const activeRoomId = () => useAccount().currentActiveRoom?.id
+
+/** Nothing asks about the active room while the user leaves it: their seat ends before the answer that says so. */
+export const isLeavingActiveRoom = (): boolean => exitingRoom.value && exitedRoomId === activeRoomId()
+
+/** Runs what takes the user out of their room, up to where the page knows that they are out. */
+export async function whileExiting<T>(exit: () => Promise<T>): Promise<T> {
+  const account = accountSignal()
+  exitedRoomId = activeRoomId()
+  exitingRoom.value = true
+  try {
+    return await exit()
+  } finally {
+    if (!account.aborted) exitingRoom.value = false
+  }
+}
+
+/** Resolves as soon as the user has left the active room, or stays after all. */
+export const exitSettled = () =>
+  new Promise<void>((resolve) => {
+    if (isLeavingActiveRoom()) watch(exitingRoom, () => resolve(), { once: true })
+    else resolve()
+  })
 
 function createAttempt(roomId: number, body: (attempt: JoinAttempt) => Promise<void>): JoinAttempt {
   const account = accountSignal()

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../bridge'
 import { useAccount } from '../core/data'
+import { whileExiting } from './join-attempt'
 import { setRoomQualitySample, startNetSampleLoop, type RoomQualitySample } from './net-sample'
 
 const reportRoomNet = vi.hoisted(() => vi.fn())
@@ -57,6 +58,16 @@ test.each([
   stop()
   await vi.advanceTimersByTimeAsync(60_000)
   expect(reportRoomNet).toHaveBeenCalledTimes(2)
+})
+
+test('nothing is reported while the user leaves: the seat may be gone before the answer says so', async () => {
+  const stop = startNetSampleLoop()
+  void whileExiting(() => new Promise((resolve) => setTimeout(resolve, 30_000)))
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(reportRoomNet).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(reportRoomNet).toHaveBeenCalledOnce()
+  stop()
 })
 
 test('only a refusal that says the seat is gone asks for the account again', async () => {

@@ -1,6 +1,7 @@
 import { reportRoomNet } from '../core/api/room-network'
 import { bridge } from '../core/bridge'
 import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from './active-room'
+import { isLeavingActiveRoom } from './join-attempt'
 import { renewRoomLeaseNow } from './lease-renewal'
 import { isRoomConnected, publicOverlayState } from './overlay-state'
 
@@ -29,7 +30,7 @@ export function setRoomQualitySample(sample: RoomQualitySample | null): void {
  */
 export async function sendRoomNetSample(): Promise<void> {
   const room = useActiveRoom().activeRoom.value
-  if (!room) return
+  if (!room || isLeavingActiveRoom()) return
   const state = publicOverlayState.value
   const up = isRoomConnected(state, room.id) ? state.virtualIp! : ''
   const quality = up && latestRoomQualitySample?.roomId === room.id ? latestRoomQualitySample : null

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { useAccount } from '../data'
 import { api } from '.'
-import { pass, useServedPage } from './served-page.fixture'
+import { useLostAnswers } from './lost-answers.fixture'
 
-const served = useServedPage([])
+const { served, lose } = useLostAnswers()
 
 const me = (fields: object) => ({ user: { id: 7, nickname: '小满', avatar_url: '', ...fields } })
 const blocks = (...ids: number[]) => ({ items: ids.map((id) => ({ blocked_user_id: id, reason: '' })) })
@@ -86,17 +86,7 @@ test.each<[string, () => Promise<unknown>, string, string, object, object, unkno
   ],
 ])('a %s is told by what the server has, when the answer got lost', async (...row) => {
   const [, change, route, look, before, after, answer] = row
-  served.answers[look] = () => before
-  served.answers[route] = () => new Response('', { status: 504 })
-  const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
-  await pass(3000)
-  await notDone
-
-  served.answers[route] = () => {
-    served.answers[look] = () => after
-    return new Response('', { status: 504 })
-  }
-  expect(await change()).toEqual(answer)
+  expect(await lose(change, route, look, before, after)).toEqual(answer)
 })
 
 test('a slow answer about one setting holds up no other', async () => {

@@ -1,9 +1,8 @@
 import { expect, test } from 'vitest'
 import { api } from '.'
-import { pass, useServedPage } from './served-page.fixture'
+import { useLostAnswers } from './lost-answers.fixture'
 
-const served = useServedPage([])
-const lost = () => new Response('', { status: 504 })
+const { served, lost, lose } = useLostAnswers()
 
 const member = (voice_muted: boolean) => ({ id: 3, members: [{ user_id: 8, voice_muted }] })
 const policy = (voice_mute_all: boolean) => ({ id: 3, voice_mute_all, voice_allow_unmute: true })
@@ -61,14 +60,7 @@ test.each<[string, () => Promise<unknown>, string, string, object, object]>([
     bound({ id: 1 }),
   ],
 ])('a %s whose answer got lost is looked for', async (_case, change, route, look, before, after) => {
-  served.answers[look] = () => before
-  served.answers[route] = lost
-  const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
-  await pass(3000)
-  await notDone
-
-  served.answers[look] = () => after
-  await change()
+  await lose(change, route, look, before, after)
   expect(served.sent(route)).toHaveLength(2)
 })
 

@@ -12,7 +12,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
   const { activeRoom } = useActiveRoom()
   const { valid, ...settings } = useRoomForm(props)
   const { form, points } = settings
-  const { created, stage, submitting, open } = useRoomOpening(close)
+  const { created, stage, submitting, open, waitInRoom } = useRoomOpening(close)
   const error = ref('')
   const confirmingStaff = ref(false)
 
@@ -87,6 +87,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
     created,
     stage,
     submitting,
+    waitInRoom,
     frozen: computed(() => submitting.value || !!created.value),
     canSubmit,
     confirmingStaff,

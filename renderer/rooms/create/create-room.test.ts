@@ -158,6 +158,17 @@ test.each<[string, (model: Model) => unknown]>([
   expect([where(), server.create.mock.calls.length]).toEqual(['/room/7', 1])
 })
 
+test("nobody has to wait for a new room's network: it can come up behind the room's page", async () => {
+  page.show(() => () => h(CreateRoomDialog))
+  await pass()
+  await fill('房间名', '矿洞')
+  server.want.mockResolvedValue(stateOf(7, { phase: 'connecting' }))
+  await press('创建并进入')
+  expect(where()).toBe('/')
+  await press('后台等待')
+  expect(where()).toBe('/room/7')
+})
+
 test('a refused game reloads the list; a lapsed membership brings the panel', async () => {
   const model = await open()
   server.create.mockRejectedValueOnce(

@@ -72,5 +72,10 @@ export function useRoomOpening(close: () => void) {
     (connected) => connected && goToRoom(created.value!.id),
   )
 
-  return { created, stage, submitting, open }
+  /** The network can take two minutes. The room's page shows how it is doing, and lets the user do other things. */
+  function waitInRoom() {
+    if (created.value) goToRoom(created.value.id)
+  }
+
+  return { created, stage, submitting, open, waitInRoom }
 }

@@ -7,7 +7,7 @@ import { inTime } from '../../core/request'
 import { fetchResource } from '../../core/resources'
 import { clearCancelledJoin, useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
-import { joinRoomWithPassword, storeRoomDetail } from './join'
+import { joinRoomWithPassword, storeRoomDetail, wantSeat } from './join'
 import { membershipGateFromError, membershipPrecheck } from './membership-gate'
 import {
   dropOtherRoomsPrompt,
@@ -74,14 +74,18 @@ async function decide(roomId: number, password: string, overtaken: () => boolean
 
 /** Whether the user may go on to a room's page; first asks for whatever the room needs of them. */
 export async function gateRoomEntry(roomId: number, password = ''): Promise<boolean> {
-  if (!Number.isInteger(roomId) || roomId <= 0 || useActiveRoom().activeRoom.value) return true
+  const { activeRoom } = useActiveRoom()
+  if (activeRoom.value?.id === roomId) wantSeat(roomId)
+  if (!Number.isInteger(roomId) || roomId <= 0 || activeRoom.value) return true
   // Left standing, the mark of the last exit would keep this room from connecting.
   clearCancelledJoin(roomId)
   dropOtherRoomsPrompt(roomId)
   const run = { roomId }
   newestRun.value = run
   try {
-    return await decide(roomId, password, () => newestRun.value !== run)
+    const passes = await decide(roomId, password, () => newestRun.value !== run)
+    if (passes) wantSeat(roomId)
+    return passes
   } finally {
     if (newestRun.value === run) newestRun.value = null
   }

@@ -197,6 +197,7 @@ describe('a seat that comes after the user', () => {
   test.each<[string, () => unknown, number[][], number | undefined]>([
     ['has gone elsewhere is given back', () => gate.abandonRoomEntry(), [[7]], undefined],
     ['has asked for the same room again is kept', () => enter({ event_id: 3 }), [], 7],
+    ['has gone into the room that shows it already is kept', () => enter({ notice: '' }), [], undefined],
   ])('%s', async (_case, meanwhile, left, room) => {
     const leave = vi.spyOn(roomApi, 'playerRoomLeaveRoom').mockResolvedValue({} as SettleResult)
     const reply = holdNext(join)
@@ -206,6 +207,19 @@ describe('a seat that comes after the user', () => {
     await pass()
     expect([run.passed, leave.mock.calls, useAccount().currentActiveRoom?.id]).toEqual([false, left, room])
   })
+})
+
+test('the next room is joined once the seat of the one given up is back at the server', async () => {
+  const leave = holdNext(vi.spyOn(roomApi, 'playerRoomLeaveRoom'))
+  const reply = holdNext(join)
+  await enter({ event_id: 3 })
+  const next = await enter({ id: 8, event_id: 3 })
+  reply.resolve(aRoom())
+  await pass()
+  expect(join.mock.calls.map(([id]) => id)).toEqual([7])
+  leave.resolve({} as SettleResult)
+  await pass()
+  expect([join.mock.lastCall![0], next.passed, useAccount().currentActiveRoom?.id]).toEqual([8, true, 8])
 })
 
 test('the room that was just left can be entered again', async () => {

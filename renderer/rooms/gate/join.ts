@@ -23,21 +23,46 @@ export function storeRoomDetail(room: RoomDetail): void {
   cachedRef('room-detail', [room.id]).value = room
 }
 
-/** The room of the newest join. */
+/** The room that the user has turned to last. */
 let newest: { roomId: number } | null = null
+
+/** The user goes into the room: a seat there from a join that they gave up before is wanted after all. */
+export function wantSeat(roomId: number): void {
+  newest = { roomId }
+}
+
+/** The joins under way, each up to where a seat that nobody wants is given back. */
+const joins = new Map<{ roomId: number }, Promise<unknown>>()
+onAccountReset(() => joins.clear())
+
+/**
+ * Nobody sits in two rooms: while the seat of a room that the user gave up may still come, the server would refuse them
+ * the next one, and they couldn't even leave the first.
+ */
+export async function otherSeatsReturned(roomId: number): Promise<void> {
+  await Promise.allSettled([...joins].map(([other, join]) => other.roomId !== roomId && join))
+}
+
+type SeatWishes = [isWanted: () => boolean, password?: string, staffConfirmed?: true]
+
+function takeSeat(roomId: number, ...wishes: SeatWishes): Promise<RoomDetail> {
+  const own = (newest = { roomId })
+  const join = joinAs(own, ...wishes)
+  joins.set(own, join)
+  return join.finally(() => joins.delete(own))
+}
 
 /**
  * The user may give up the question, or turn to another room, before the server has answered. A seat that comes after
  * that is given back: they would sit there without knowing it, heard by everybody.
  */
-async function takeSeat(
-  roomId: number,
-  isWanted: () => boolean,
-  password?: string,
-  staffConfirmed?: true,
-): Promise<RoomDetail> {
-  const own = (newest = { roomId })
+async function joinAs(own: { roomId: number }, ...[isWanted, password, staffConfirmed]: SeatWishes) {
+  const { roomId } = own
   const account = accountSignal()
+  await otherSeatsReturned(roomId)
+  if (account.aborted) throw accountSwitched()
+  if (!isWanted()) throw joinCancelled()
+
   const room = await joinRoom(roomId, password, staffConfirmed)
   if (account.aborted) throw accountSwitched()
   if (isWanted()) {
@@ -46,7 +71,7 @@ async function takeSeat(
     return room
   }
   const askedAgain = newest !== own && newest?.roomId === roomId
-  if (!askedAgain) void giveBackSeat(roomId)
+  if (!askedAgain) await giveBackSeat(roomId)
   throw joinCancelled()
 }
 

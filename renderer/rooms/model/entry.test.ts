@@ -73,6 +73,7 @@ describe('entering', () => {
     await stage.open(visitedRoom({ id: 8 }))
     await stage.model.connect()
     expect(stage.toast()).toBe('你仍在「矿洞」，请先返回并退出')
+    expect(stage.model).toMatchObject({ phaseLabel: '尚未进入房间', state: { virtualIp: null } })
     expect(stage.server.join).not.toHaveBeenCalled()
     expect(stage.machine.overlay.setQualityAnchor).not.toHaveBeenCalled()
   })

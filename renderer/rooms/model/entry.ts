@@ -20,7 +20,7 @@ import {
   openPasswordPrompt,
   openStaffConfirmPrompt,
 } from '../gate'
-import { storeRoomDetail } from '../gate/join'
+import { otherSeatsReturned, storeRoomDetail } from '../gate/join'
 import { useReconnection } from './reconnection'
 import type { RoomPage } from './room-page'
 
@@ -44,6 +44,8 @@ export function useRoomEntry(page: RoomPage) {
 
   async function takeSeatAndNetwork(attempt: JoinAttempt, seatedIn: RoomDetail | null) {
     const id = attempt.roomId
+    if (!seatedIn) await otherSeatsReturned(id)
+    attempt.check()
     const detail = seatedIn ?? (await attempt.join(api.joinRoom(id)))
     attempt.check()
     if (!detail) throw new Error('房间信息不可用')

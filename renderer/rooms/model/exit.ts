@@ -4,7 +4,7 @@ import { useRouter, type RouteLocationRaw } from 'vue-router'
 import { api } from '../../core/api'
 import { accountSignal, refreshRoomDetail } from '../../core/data'
 import { points } from '../../people'
-import { cancelJoinAttempt, clearActiveRoom, exitingRoom } from '../../seat'
+import { cancelJoinAttempt, clearActiveRoom, exitingRoom, whileExiting } from '../../seat'
 import { failureText } from '../../ui'
 import type { RoomPage } from './room-page'
 
@@ -45,11 +45,9 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
   }
 
   async function run(action: RoomAction) {
-    if ((!room.value && !record) || exitingRoom.value) return
     const account = accountSignal()
     const target = record ? exitTarget : backTarget()
 
-    exitingRoom.value = true
     roomActionError.value = ''
     error.value = ''
     const isJoining = page.runningAttempt() !== null && !page.hasSeat.value
@@ -83,8 +81,11 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
       if (page.shown.aborted) void api.refreshMe().catch(() => {})
     } finally {
       await network
-      if (!account.aborted) exitingRoom.value = false
     }
+  }
+
+  async function exit(action: RoomAction) {
+    if ((room.value || record) && !exitingRoom.value) await whileExiting(() => run(action))
   }
 
   /**
@@ -110,8 +111,8 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
     roomActionError,
     settle,
     openRoomAction,
-    exitRoom: () => run('exit'),
-    dismiss: () => run('dismiss'),
+    exitRoom: () => exit('exit'),
+    dismiss: () => exit('dismiss'),
     finishExit,
     backgroundRoom: () => void router.push(backTarget()),
   }

@@ -65,10 +65,12 @@ export function useRoomNetwork(page: RoomPage) {
     )
   })
 
-  /** The user has stopped the connection, and nothing brings it back before they ask for it. */
-  const resting = computed(
-    () => hasSeat.value && page.connectionStopped.value && state.value.phase === 'off' && !page.busy.value,
-  )
+  /** What has become of the connection that the user has stopped; nothing brings it back before they ask for it. */
+  const stoppedText = computed(() => {
+    if (!page.connectionStopped.value || page.busy.value) return ''
+    if (state.value.phase === 'failed') return '连接未能停止'
+    return hasSeat.value && state.value.phase === 'off' ? '连接已停止' : ''
+  })
 
   const openBackgroundServiceSettings = () =>
     bridge()
@@ -76,12 +78,12 @@ export function useRoomNetwork(page: RoomPage) {
       .catch(() => notice.show('打不开系统设置，请手动进入「系统设置 → 通用 → 登录项与扩展」'))
 
   return {
-    phaseLabel: computed(() => (resting.value ? '连接已停止' : phaseText(state.value, hasSeat.value))),
+    phaseLabel: computed(() => stoppedText.value || phaseText(state.value, hasSeat.value)),
     recovering: computed(
       () =>
         hasSeat.value &&
         !page.connected.value &&
-        !resting.value &&
+        !stoppedText.value &&
         state.value.errorClass !== 'status_recovery_exhausted',
     ),
     rungLabel,

@@ -1,6 +1,7 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { computed, onScopeDispose, ref } from 'vue'
 import { useRoute } from 'vue-router'
+import { initialOverlayState } from '../../../bridge'
 import { useLatest } from '../../core/data'
 import { cachedRef, holdResource } from '../../core/resources'
 import { useSession } from '../../core/session'
@@ -37,6 +38,12 @@ export function useRoomPage() {
   notice.follow(() => (room.value ? error.value : ''))
   onScopeDispose(notice.dismiss)
 
+  /** While the user only looks at this room, the network that runs is that of their own. */
+  const state = computed(() => {
+    const { roomId: networkRoom } = overlay.state.value
+    return networkRoom === null || networkRoom === String(roomId) ? overlay.state.value : initialOverlayState
+  })
+
   const hasSeat = computed(() => typeof room.value?.notice === 'string')
   // Not a computed: a cancelled attempt is the same object, and nobody would hear of the change.
   const runningAttempt = () => {
@@ -47,7 +54,7 @@ export function useRoomPage() {
   return {
     route,
     overlay,
-    state: overlay.state,
+    state,
     session,
     activeRoom,
     roomId,
@@ -61,7 +68,7 @@ export function useRoomPage() {
     isActiveHere: computed(() => activeRoom.value?.id === roomId),
     passwordGated: computed(() => Boolean(room.value?.has_password) && !hasSeat.value),
     blockedByActiveRoom: computed(() => !canEnterRoom(roomId)),
-    connected: computed(() => isRoomConnected(overlay.state.value, roomId)),
+    connected: computed(() => isRoomConnected(state.value, roomId)),
     connectionStopped: computed(() => cancelledJoinRoomId.value === roomId),
     busy: computed(() => runningAttempt() !== null || exitingRoom.value),
     runningAttempt,

@@ -1,6 +1,7 @@
 import type { DepartedMember } from '@vostrala/api/records/rooms'
 import { mount } from '@vue/test-utils'
 import { expect, test, vi } from 'vitest'
+import type { OverlayState } from '../../../bridge'
 import { api } from '../../core/api'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { setActiveRoom } from '../../seat'
@@ -100,6 +101,24 @@ test('after a failed lease a seated user can try again at once', async () => {
   await stage.tell()
   expect(text('.facts')).toContain('房间网络已建立')
   expect(buttons('重试连接')).toEqual([])
+})
+
+test('nobody has to wait for a network that stops slowly; one that would not stop can be tried again', async () => {
+  await stage.enter(seatedRoom())
+  const stopping = holdNext<OverlayState>(stage.network.main.stop)
+  await press('退出房间')
+  await press('退出房间')
+  await press('关闭')
+  expect(document.querySelector('dialog')).toBeNull()
+  stopping.reject(new Error('停不下来'))
+  await stage.tell({ phase: 'failed' })
+  // What the server says of the room is that the user is out.
+  storeRoomDetail(visitedRoom())
+  await pass()
+  expect(text('.facts')).toContain('连接未能停止')
+  await press('退出房间')
+  await press('退出房间')
+  expect([stage.path(), stage.server.leave.mock.calls]).toEqual(['/lobby', [[7]]])
 })
 
 test.each([

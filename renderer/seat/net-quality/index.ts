@@ -5,6 +5,7 @@ import type { OverlayState } from '../../../bridge'
 import { getRoomNetQuality, reportRoomNetQuality } from '../../core/api/room-network'
 import { bridge } from '../../core/bridge'
 import { useAccount, useLatest } from '../../core/data'
+import { isLeavingActiveRoom } from '../join-attempt'
 import { qualityReport } from './report'
 
 const UPLOAD_MS = 5000
@@ -47,7 +48,7 @@ export const loadRoomNetQuality = (roomId: number): Promise<void> =>
 async function uploadRoomNetQuality(overlay: OverlayState): Promise<void> {
   const roomId = activeRoomId()
   const report = roomId && qualityReport(overlay, roomId, anchorIp)
-  if (report) await acceptReply(roomId, reportRoomNetQuality(roomId, report))
+  if (report && !isLeavingActiveRoom()) await acceptReply(roomId, reportRoomNetQuality(roomId, report))
 }
 
 export const findNetQualityRow = (roomId: number | null, userId: number): NetQualityRow | undefined =>

@@ -2,6 +2,7 @@
 import { hold, settle, token, world } from './voice.fixture'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { resetAccountData, useAccount } from '../../core/data'
+import { whileExiting } from '../../seat'
 import { gateMode, micOnJoin, micWasOn, outputDevice, outputVolume } from '../preferences/settings'
 import { wasRoomVoiced } from '../preferences/voiced-rooms'
 import { useRoomTeams } from '../teams/store'
@@ -212,6 +213,19 @@ describe('a connection in trouble', () => {
     expect(shown().status).toBe('reconnecting')
     await (how === 'fails' ? change.reject(new Error('队伍已经解散')) : change.resolve(moveTo(5)))
     expect(shown()).toEqual(outcome)
+  })
+
+  test('ended because the user leaves the room: nothing is asked or said unless they stay after all', async () => {
+    await enter()
+    server.listRoomTeams.mockClear()
+    let refused = () => {}
+    void whileExiting(() => new Promise<void>((resolve) => (refused = resolve)))
+    room().emit('Disconnected')
+    await settle()
+    expect([shown(), server.listRoomTeams.mock.calls]).toEqual([{ status: 'reconnecting', roomId: null }, []])
+    refused()
+    await settle()
+    expect(shown()).toEqual(lost)
   })
 
   test.each([

@@ -2,7 +2,7 @@ import type { VoiceToken } from '@vostrala/api/records/voice'
 import { watch } from 'vue'
 import { getVoiceToken } from '../../core/api/voice'
 import { useLatest } from '../../core/data'
-import { isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
+import { exitSettled, isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
 import type { MediaRoom } from '../media'
 import { isPushToTalk, micOnJoinWanted } from '../preferences/settings'
 import { rememberVoicedRoom } from '../preferences/voiced-rooms'
@@ -151,6 +151,9 @@ export function createSession(context: VoiceContext) {
     const run = latest.begin()
     state.status = 'reconnecting'
     await left
+    // Whoever leaves the room is disconnected too, mostly before they hear that they are out.
+    await exitSettled()
+    if (run.aborted) return
     await teams.refresh()
     await teamChain
     while (!run.aborted && teams.pending) {

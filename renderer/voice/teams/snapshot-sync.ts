@@ -1,5 +1,6 @@
 import type { RoomTeamsSnapshot } from '@vostrala/api/records/voice'
 import { useLatest } from '../../core/data'
+import { isLeavingActiveRoom } from '../../seat'
 
 const PAIRED_PUSH_MS = 600
 const POLL_MS = 15_000
@@ -92,7 +93,7 @@ export class TeamSnapshotSync {
 
   async refresh() {
     const roomId = this.options.context()
-    if (roomId === null || !this.enter(roomId)) return
+    if (roomId === null || isLeavingActiveRoom() || !this.enter(roomId)) return
     const { pushGeneration, expectedPushId } = this
     const reply = await this.options.fetch(roomId)
     if (!this.enter(roomId)) return
