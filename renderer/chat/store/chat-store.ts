@@ -131,6 +131,7 @@ export function createChatStore(
     hydrate: loads.hydrate,
     waitForHydration: loads.waitForHydration,
     loadConversations: loads.loadConversations,
+    wholeLoads: loads.wholeLoads,
     loadHistory: (id: number) => history.loadHistory((lastOpened = id)),
     loadOlder: history.loadOlder,
     loadNewer: history.loadNewer,

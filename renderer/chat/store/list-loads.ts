@@ -1,7 +1,8 @@
 import { isId } from '@vostrala/api/id'
 import type { Conversation, ConversationListResult } from '@vostrala/api/records/chat'
+import { ref } from 'vue'
 import { NoAnswerError } from '../../core/request'
-import { isServiceKind, isServiceSteward, sortConversations } from '../model'
+import { isServiceKind, isServiceSteward } from '../model'
 import type { Presence } from './presence'
 import { createRepeater } from './repeater'
 import type { ChatState, LoadTracker } from './state'
@@ -27,6 +28,8 @@ export function createListLoads(
 ) {
   const { conversations, rowOf } = state
   const refreshes = createRepeater(state, (id) => loadConversations(true, id))
+  /** How often the whole list has come. */
+  const wholeLoads = ref(0)
   let hydration: Promise<void> | undefined
   state.onReset(() => (hydration = undefined))
 
@@ -92,7 +95,10 @@ export function createListLoads(
       const rows = kept.flatMap((row) => reconcile(row, tracker, only))
       // An answer that was asked for earlier may still be on its way.
       for (const { id } of rows) state.track(id, 'advanced')
-      if (whole) state.cursor = answer.cursor || undefined
+      if (whole) {
+        state.cursor = answer.cursor || undefined
+        wholeLoads.value += 1
+      }
       const isNewer = (id: number) => tracker.touched.has(id) || tracker.advanced.has(id)
       state.commit(withLocalRows(rows, (id) => !complete || id === state.lastRegistered || isNewer(id)))
 
@@ -115,7 +121,7 @@ export function createListLoads(
       const partial =
         cached.conversations.length >= MAX_CACHED_ROWS || cached.conversations.some(predatesStewardField)
       state.cursor = (!partial && cached.cursor) || undefined
-      conversations.value = sortConversations(withLocalRows(rows, staysLocal))
+      state.commit(withLocalRows(rows, staysLocal))
       return true
     })
 
@@ -143,6 +149,7 @@ export function createListLoads(
   }
 
   return {
+    wholeLoads,
     loadConversations,
     /** Reloads one row; never fails. */
     refresh: refreshes.request,

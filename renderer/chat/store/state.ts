@@ -2,7 +2,7 @@ import type { Conversation } from '@vostrala/api/records/chat'
 import { ref, toRaw } from 'vue'
 import type { ChatCache } from '../../../bridge'
 import { useAccount } from '../../core/data'
-import { compareConversations } from '../model'
+import { sortConversations } from '../model'
 import type { ChatTransport } from './transport'
 
 /** Where the conversation list waits for the next start. */
@@ -67,10 +67,10 @@ export function createChatState(
 
     /** Ends every change of the list: takes out what is over, sorts the rest and saves it. */
     commit(rows = conversations.value) {
-      const sorted = toRaw(rows)
+      const left = toRaw(rows)
         .map(toRaw)
         .filter((row) => !isOver(row))
-        .sort(compareConversations)
+      const sorted = sortConversations(left)
       conversations.value = sorted
       cache.save({
         cursor: state.cursor ?? null,

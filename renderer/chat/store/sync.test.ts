@@ -115,6 +115,12 @@ test('the conversation of a room goes with the room, unless it is on screen', as
   enter(0)
   await settle()
   expect([chat.unreadCount(), chatCache.set.mock.lastCall]).toMatchObject([0, [ME, { conversations: [] }]])
+
+  // The next start finds the room that the last one ended in, and a server that doesn't answer.
+  chatCache.get.mockResolvedValueOnce({ cursor: '', conversations: [room(1), row(4, { unread: 1 })] })
+  list.mockRejectedValue(new Error('down'))
+  await expect(chat.hydrate()).rejects.toThrow('down')
+  expect(chat.unreadCount()).toBe(1)
 })
 
 test.each([

@@ -1,4 +1,4 @@
-import { onMounted, ref, watch, type Ref } from 'vue'
+import { computed, onMounted, ref, watch, type Ref } from 'vue'
 import { useAccount, useLatest } from '../../../core/data'
 import { lookupPeople } from '../../../core/directories'
 import { socketReady } from '../../../core/socket'
@@ -16,17 +16,20 @@ export function useFirstLoad(
   loadPresence: () => Promise<void>,
 ) {
   const { chat, loading, channel, selectedId, visibleConversations, skipInitialSelection } = selection
-  const error = ref('')
+  /** Outdated by the next list that comes, which a message or a resync may bring before another try. */
+  const failed = ref({ text: '', listsBefore: 0 })
+  const error = computed(() => (failed.value.listsBefore === chat.wholeLoads ? failed.value.text : ''))
   const stay = useLatest().begin()
   const free = () => !stay.aborted && !skipInitialSelection.value
 
   async function load(work: () => Promise<unknown>) {
-    error.value = ''
+    const listsBefore = chat.wholeLoads
+    failed.value = { text: '', listsBefore }
     loading.value = true
     try {
       await work()
     } catch (failure) {
-      if (!stay.aborted) error.value = failureText(failure, '社交信息加载失败')
+      if (!stay.aborted) failed.value = { text: failureText(failure, '社交信息加载失败'), listsBefore }
     } finally {
       loading.value = false
     }

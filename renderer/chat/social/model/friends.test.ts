@@ -51,15 +51,20 @@ test('friends that failed to load are not taken for none, and are tried again on
   expect([model.error, model.friendList.length]).toEqual(['', 1])
 })
 
-test('a chat with a friend keeps what is known of it here', async () => {
+test('a chat that is in the list opens as it is there, whatever the server does; a new one shows that it opens', async () => {
+  const slow = held()
   await signIn({
     'GET /conversations': { items: [row(1), row(2, { pinned: true, unread: 3 })] },
-    'POST /conversations/direct': { id: 2, kind: 'direct', pinned: false },
+    'POST /conversations/direct': slow.answer,
   })
   const { model } = await openSocial()
   model.selectSection('friends')
-  await model.startChat(friend(102, 'Bob'))
-  expect([model.section, model.current]).toMatchObject(['messages', { id: 2, pinned: true, unread: 3 }])
+  void model.startChat(friend(103, 'Cat'))
+  expect(model.openingChat).toBe(103)
+  void model.startChat(friend(102, 'Bob'))
+  expect([model.openingChat, model.section]).toEqual([0, 'messages'])
+  await slow.release(row(3))
+  expect(model.current).toMatchObject({ id: 2, pinned: true, unread: 3 })
 })
 
 test('a chat opened during the first load survives its answer; of two opened chats the later wins', async () => {

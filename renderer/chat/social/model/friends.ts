@@ -44,20 +44,39 @@ export function useFriends(selection: Selection) {
     ),
   )
 
+  const findDirect = (userId: number) =>
+    selection.visibleConversations.value.find(
+      ({ kind, peer_user_id }) => kind === 'direct' && peer_user_id === userId,
+    )
+
+  function showDirect(row: Conversation) {
+    selection.showChat(row.id)
+    selection.expanded.value = true
+  }
+
+  /** Whose first chat the server is opening; 0 for none. */
+  const openingChat = ref(0)
   async function startChat({ user_id: userId }: Friend) {
     selection.overtakeLoad()
     const move = selection.moves.begin()
+    // One that is in the list opens as it does from there, without a wait for the server.
+    const known = findDirect(userId)
+    if (known) return showDirect(known)
+
+    openingChat.value = userId
+    move.addEventListener('abort', () => (openingChat.value = 0))
     const failed = notice.attempt('打开私聊失败，请重试')
     try {
       const answer = api.normalizeConversation(await api.openDirectConversation(userId))
       if (move.aborted) return
-      // What the user has read and set here may be newer than the answer.
+      // What was pushed meanwhile is newer than the answer.
       const row: Conversation = { ...answer, ...selection.findVisible(answer.id), peer_user_id: userId }
       selection.chat.putConversation(row)
-      selection.showChat(row.id)
-      selection.expanded.value = true
+      showDirect(row)
     } catch (failure) {
       if (!move.aborted) failed(failure)
+    } finally {
+      if (!move.aborted) openingChat.value = 0
     }
   }
 
@@ -66,9 +85,7 @@ export function useFriends(selection: Selection) {
     const room = selection.activeRoom.value
     if (!room || !userId || invitingFriend.value) return
     invitingFriend.value = userId
-    const conversation = selection.visibleConversations.value.find(
-      ({ kind, peer_user_id }) => kind === 'direct' && peer_user_id === userId,
-    )
+    const conversation = findDirect(userId)
     const hasArrived = conversation && selection.chat.expectMessage(conversation.id, 'invite')
     const tell = notice.attempt('邀请没发出去，请重试')
     try {
@@ -122,6 +139,7 @@ export function useFriends(selection: Selection) {
     filteredFriends,
     friendGroups: computed(() => grouped(filteredFriends.value)),
     existingFriendGroups: computed(() => friendList.value.map(({ group_name }) => group_name ?? '')),
+    openingChat,
     startChat,
     invitingFriend,
     inviteFriend,

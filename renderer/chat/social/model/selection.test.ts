@@ -5,6 +5,7 @@ import type { SocialNavigation } from '../../../../bridge'
 import { socketReady, socketRequest } from '../../../core/socket'
 import { useWorkspace } from '../../../core/workspace'
 import { clearActiveRoom, setActiveRoom } from '../../../seat'
+import { useChat } from '../../store'
 import { clubRow, held, ME, openSocial, refusal, row, serviceRow, settle, signIn } from '../social.fixture'
 
 vi.mock('../../../core/socket', async (original) => ({
@@ -73,6 +74,16 @@ describe('the first load', () => {
     Object.assign(server, listing(row(1)))
     await model.retryLoad()
     expect([model.error, listed()]).toEqual(['', [1]])
+  })
+
+  test('says nothing of its failure once the list has come another way', async () => {
+    const slow = held()
+    const { server } = await signIn({ 'GET /conversations': slow.answer })
+    const { model, listed } = await openSocial()
+    Object.assign(server, listing(row(1)))
+    await useChat().resync()
+    await slow.release(refusal('维护中')())
+    expect([model.loading, model.error, listed()]).toEqual([false, '', [1]])
   })
 })
 
