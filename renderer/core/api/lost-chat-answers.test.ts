@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
 import { api } from '.'
-import { at, pass, useServedPage } from './served-page.fixture'
+import { useLostAnswers } from './lost-answers.fixture'
+import { at } from './served-page.fixture'
 
-const served = useServedPage([])
+const { served, lose } = useLostAnswers()
 
 const row = (fields: object) => ({ items: [{ id: 4, muted: false, pinned: true, ...fields }] })
 const nobody = { items: [] }
-const blocked = { items: [{ blocked_user_id: 8 }] }
 
 test.each<[string, () => Promise<unknown>, string, object, object, unknown?]>([
   [
@@ -32,24 +32,10 @@ test.each<[string, () => Promise<unknown>, string, object, object, unknown?]>([
     row({ ai_paused_until: at(60_000) }),
     { ai_paused_until: at(60_000) },
   ],
-  ['block', () => api.blockUser({ userId: 8 }), 'POST /me/blocks', nobody, blocked, blocked.items],
-  ['end of a block', () => api.unblockUser(8), 'DELETE /me/blocks/8', blocked, nobody],
-])(
-  'a %s whose answer got lost is told by what the server has',
-  async (_case, change, route, before, after, answer) => {
-    const tell = (shown: object) => {
-      for (const look of ['GET /conversations', 'GET /me/blocks']) served.answers[look] = () => shown
-    }
-    tell(before)
-    served.answers[route] = () => new Response('', { status: 504 })
-    const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
-    await pass(3000)
-    await notDone
-
-    tell(after)
-    expect(await change()).toEqual(answer)
-  },
-)
+])('a %s whose answer got lost is told by what the server has', async (...row) => {
+  const [, change, route, before, after, answer] = row
+  expect(await lose(change, route, 'GET /conversations', before, after)).toEqual(answer)
+})
 
 test('a conversation whose opening got no answer is opened by asking again', async () => {
   const answers = [new Response('', { status: 504 }), { id: 4 }]

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { api } from '.'
-import { pass, useServedPage } from './served-page.fixture'
+import { useLostAnswers } from './lost-answers.fixture'
+import { pass } from './served-page.fixture'
 
-const served = useServedPage([])
+const { served, lost, lose } = useLostAnswers()
 
 const form = { title: '今晚开岛', game: 'mc', max_players: 4, mode: 'p2p' } as const
 const link = { id: 1, title: '解说', url: 'https://live.test/1' }
@@ -12,7 +13,7 @@ const [open, points] = [
 ]
 const members = [{ user_id: 7 }, { user_id: 8 }]
 
-test.each<[string, () => Promise<unknown>, string, object, object]>([
+test.each<[string, () => Promise<unknown>, string, object, object, string?]>([
   ['join', () => api.joinRoom(3), 'POST /rooms/3/join', {}, { notice: '' }],
   ['dismissal', () => api.dismissRoom(3), 'POST /rooms/3/dismiss', { status: 'open' }, { status: 'closed' }],
   ['lock', () => api.lockRoom(3, true), 'POST /rooms/3/lock', { locked: false }, { locked: true }],
@@ -60,6 +61,7 @@ test.each<[string, () => Promise<unknown>, string, object, object]>([
     'POST /rooms/3/rate',
     { items: [{ room_id: 3 }] },
     { items: [] },
+    'GET /rooms/pending-ratings',
   ],
   [
     'lucky bag',
@@ -67,24 +69,12 @@ test.each<[string, () => Promise<unknown>, string, object, object]>([
     'POST /rooms/3/lucky-bags/9/claim',
     { claimed: false },
     { claim: { won: false } },
+    'GET /rooms/3/lucky-bags/9',
   ],
-])(
-  'a %s whose answer got lost is told by what the server has',
-  async (_case, change, route, before, after) => {
-    const looks = ['GET /rooms/3', 'GET /rooms/pending-ratings', 'GET /rooms/3/lucky-bags/9']
-    const tell = (shown: object) => {
-      for (const look of looks) served.answers[look] = () => ({ id: 3, ...shown })
-    }
-    tell(before)
-    served.answers[route] = () => new Response('', { status: 504 })
-    const notDone = expect(change()).rejects.toMatchObject({ status: 504 })
-    await pass(3000)
-    await notDone
-
-    tell(after)
-    await change()
-  },
-)
+])('a %s whose answer got lost is told by what the server has', async (...row) => {
+  const [, change, route, before, after, look = 'GET /rooms/3'] = row
+  await lose(change, route, look, { id: 3, ...before }, { id: 3, ...after })
+})
 
 test.each([
   ['the one that was asked for', '今晚开岛', 7, true],
@@ -92,7 +82,6 @@ test.each([
   ["somebody else's of that name", '今晚开岛', 8, false],
 ])('the user sits in a room after a lost answer: %s', async (_case, title, host_user_id, isNew) => {
   const room = { id: 3, title, game: 'mc', host_user_id, notice: '' }
-  const lost = () => new Response('', { status: 504 })
   Object.assign(served.answers, {
     'POST /rooms': lost,
     'POST /rooms/3/leave': lost,

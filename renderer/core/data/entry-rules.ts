@@ -1,15 +1,29 @@
-import type { PiniaColadaPlugin } from '@pinia/colada'
+import type { PiniaColadaPlugin, UseQueryEntry } from '@pinia/colada'
 import { isAbort } from '@vostrala/obs'
+import { toValue } from 'vue'
 import { accountEpoch } from './account-epoch'
 import { useFeedback } from './feedback-store'
 import { isGone } from './retry-rules'
+import { isWanted } from './wanted'
 
 /** What the cache and its plugins leave undone when a fetch fails or its view goes. Runs after the retry plugin. */
 export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
   /** What each entry held when its fetch failed. */
   const held = new WeakMap<object, unknown>()
 
+  const askAllViews = new WeakSet<object>()
+
   queryCache.$onAction(({ name, args, after, onError }) => {
+    if (name === 'ensure') {
+      // The cache asks the view that came last whether an entry is to be fetched; the others may want it too.
+      after((entry) => {
+        const { options } = entry as UseQueryEntry
+        const own = options?.enabled
+        if (!options || (typeof own === 'function' && askAllViews.has(own))) return
+        options.enabled = () => isWanted(entry.key) ?? toValue(own) === true
+        askAllViews.add(options.enabled)
+      })
+    }
     if (name === 'setEntryState') {
       const [entry, state] = args
       if (state.status === 'error') held.set(entry, state.data)

@@ -108,6 +108,19 @@ test('two views share an entry, and a refresh after one has moved on keeps them 
   expect([staying, leaving].map((view) => view!.current.data.value)).toEqual(['club 1', 'club 2'])
 })
 
+test('a view that wants nothing for now keeps no refresh from another that shows the same', async () => {
+  const query = vi.fn().mockResolvedValue('answer')
+  show(query)
+  const closed = show(query, { options: { enabled: false } })
+  await settle()
+  await refreshResources(['clubs'])
+  expect(query).toHaveBeenCalledTimes(2)
+  closed.shown.value = 0
+  await settle()
+  await refreshResources(['clubs'])
+  expect(query).toHaveBeenCalledTimes(3)
+})
+
 test('the server decides when it is asked again', async () => {
   const query = vi
     .fn()

@@ -16,6 +16,7 @@ import { outsideComponent } from './outside-component'
 import { accountKey, paramsOf, type ResourceName, type ResourceParam } from './resource-names'
 import { retryAtOf, retryDelay } from './retry-rules'
 import { unlessAborted } from './waits'
+import { showEntry } from './wanted'
 import { changeEntries, putEntry, readEntry } from './write'
 
 type Params = readonly ResourceParam[]
@@ -85,11 +86,14 @@ export function createResources<Defined extends Table>(table: Defined) {
     const account = useAccount()
     let retryAt = 0
 
+    const key = () => accountKey(name, toValue(params))
+    const wants = () => account.currentUser !== null && toValue(enabled)
+    showEntry(key, wants)
     const asked = outsideComponent(() =>
       useQuery<Data>({
         retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },
         ...options,
-        key: () => accountKey(name, toValue(params)),
+        key,
         query: async (context) => {
           retryAt = 0
           try {
@@ -99,7 +103,7 @@ export function createResources<Defined extends Table>(table: Defined) {
             throw error
           }
         },
-        enabled: () => account.currentUser !== null && toValue(enabled),
+        enabled: wants,
         placeholderData: (previous, entry) =>
           keepsPrevious.includes(name) && entry?.key[1] === accountEpoch.value ? previous : undefined,
       }),
