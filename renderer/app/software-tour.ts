@@ -14,7 +14,7 @@ export function offerSoftwareTour(booted: Readonly<Ref<boolean>>): void {
   const { currentUser } = useSession()
   const { activeRoom } = useActiveRoom()
   const { roomRealnameOpen } = useRoomRealname()
-  const featured = useResource('events/featured', [])
+  const featured = useResource('events/featured', [], { quiet: true })
 
   const isAsked = () =>
     Boolean(passwordPrompt.value || staffConfirmPrompt.value) ||

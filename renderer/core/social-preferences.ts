@@ -9,6 +9,7 @@ const useStore = defineStore('social-preferences', () => {
   const stored = useResource('social-preferences', [], {
     // Notices obey this record all the time, not only while a screen shows it.
     gcTime: false,
+    quiet: true,
   })
   const { mutateAsync, error } = optimisticPatch<SocialPreferences>({
     record: {

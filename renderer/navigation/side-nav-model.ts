@@ -7,7 +7,7 @@ import { sideNavItems } from './side-nav-items'
 export function useSideNavModel() {
   const route = useRoute()
   const router = useRouter()
-  const featured = useResource('events/featured', [])
+  const featured = useResource('events/featured', [], { quiet: true })
   /** Known, not supposed: while the list loads and after a failure the link stays. */
   const withoutEvents = computed(
     () => featured.status.value === 'success' && featured.data.value.items.length === 0,

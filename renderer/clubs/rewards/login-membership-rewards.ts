@@ -24,7 +24,7 @@ const acknowledged = accountState(() => new Set<string>())
 
 /** What the server has given unasked and the user hasn't seen yet, one gift at a time. */
 export function useLoginMembershipRewards() {
-  const { data, refetch } = useResource('login-membership-rewards', [])
+  const { data, refetch } = useResource('login-membership-rewards', [], { quiet: true })
   const refresh = () => void refreshResources(['login-membership-rewards'])
   onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && refresh()))
 

@@ -4,7 +4,7 @@ import { toValue } from 'vue'
 import { accountEpoch } from './account-epoch'
 import { useFeedback } from './feedback-store'
 import { isGone } from './retry-rules'
-import { isWanted } from './wanted'
+import { isOnScreen, isWanted } from './wanted'
 
 /** What the cache and its plugins leave undone when a fetch fails or its view goes. Runs after the retry plugin. */
 export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
@@ -46,7 +46,8 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
         const { data } = entry.state.value
         if (entry.key[1] !== accountEpoch.value || data === undefined || isAbort(error)) return
         if (isGone(error)) entry.state.value = { status: 'error', data: undefined, error }
-        else if (entry.active) useFeedback().refreshFailed(entry, error, () => queryCache.fetch(entry))
+        else if (entry.active && isOnScreen(entry.key))
+          useFeedback().refreshFailed(entry, error, () => queryCache.fetch(entry))
       })
     }
     if (name === 'track') {
@@ -61,7 +62,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
       after(() => {
         // There is nothing to show yet. Whoever opens the view again must not wait for a load that may hang.
         if (!entry.active && entry.state.value.data === undefined) queryCache.cancel(entry)
-        if (!entry.active) useFeedback().settled(entry)
+        if (!entry.active || !isOnScreen(entry.key)) useFeedback().settled(entry)
       })
     }
   })

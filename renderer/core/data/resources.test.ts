@@ -228,6 +228,21 @@ test.each([
   expect(useFeedback().message).toBe(message)
 })
 
+test('a failed refresh of what nobody sees is no news', async () => {
+  const query = vi.fn().mockResolvedValue('old')
+  show(query, { options: { quiet: true } })
+  const seen = show(query)
+  await settle()
+  query.mockRejectedValue(new ApiError(400))
+  await refreshResources(['clubs'])
+  expect(useFeedback().message).not.toBe('')
+  seen.shown.value = 0
+  await settle()
+  expect(useFeedback().message).toBe('')
+  await refreshResources(['clubs'])
+  expect(useFeedback().message).toBe('')
+})
+
 test('a failed refresh is told until it is read, works, or nobody looks at the old data any more', async () => {
   const query = vi.fn().mockResolvedValue('old')
   const view = show(query)

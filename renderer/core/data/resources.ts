@@ -16,7 +16,7 @@ import { outsideComponent } from './outside-component'
 import { accountKey, paramsOf, type ResourceName, type ResourceParam } from './resource-names'
 import { retryAtOf, retryDelay } from './retry-rules'
 import { unlessAborted } from './waits'
-import { showEntry } from './wanted'
+import { noteView } from './wanted'
 import { changeEntries, putEntry, readEntry } from './write'
 
 type Params = readonly ResourceParam[]
@@ -43,6 +43,8 @@ interface ResourceOptions extends Partial<
 > {
   /** Nothing is asked while this doesn't hold. */
   enabled?: MaybeRefOrGetter<boolean>
+  /** The view has none of it on screen, so nobody is told that a refresh failed. */
+  quiet?: boolean
 }
 
 export interface Resource<T, E = T> extends Omit<UseQueryReturn<T>, 'data'> {
@@ -80,7 +82,7 @@ export function createResources<Defined extends Table>(table: Defined) {
   function useResource<N extends Name>(
     name: N,
     params: MaybeRefOrGetter<ParamsOf<Defined[N]>>,
-    { enabled = true, ...options }: ResourceOptions = {},
+    { enabled = true, quiet = false, ...options }: ResourceOptions = {},
   ): Resource<DataOf<Defined[N]>, EmptyOf<Defined[N]>> {
     type Data = DataOf<Defined[N]>
     const account = useAccount()
@@ -88,7 +90,7 @@ export function createResources<Defined extends Table>(table: Defined) {
 
     const key = () => accountKey(name, toValue(params))
     const wants = () => account.currentUser !== null && toValue(enabled)
-    showEntry(key, wants)
+    noteView(key, { wants, quiet })
     const asked = outsideComponent(() =>
       useQuery<Data>({
         retry: { delay: (retries) => Math.max(retryAt - Date.now(), retryDelay(retries)) },

@@ -16,7 +16,7 @@ import { failureText } from '../../ui'
  * | recording  | the server records                           | fault, idle                 |
  * | fault      | the picture goes out, the recorder failed    | recording, idle             |
  */
-type MatchCapturePhase = 'idle' | 'connecting' | 'publishing' | 'recording' | 'fault'
+type MatchCapturePhase = 'idle' | 'connecting' | 'publishing' | 'recording' | 'fault' | 'stopping'
 
 const POLL_MS = 5000
 
@@ -65,6 +65,7 @@ const useStore = defineStore('match-capture', () => {
     const room = connection
     stopTracks(stream)
     state.publisherId = stream = connection = null
+    state.phase = 'stopping'
     if (reason) state.error = reason
 
     await room?.disconnect().catch(() => {})
