@@ -137,6 +137,12 @@ test('neither a push nor a look elsewhere takes what was typed, opens what was l
   expect(await button('← 返回列表').count()).toBe(0)
   await tab(/联系客服/).click()
   expect(await page.getByLabel('详细描述').inputValue()).toBe('写到一半')
+  await page.getByLabel('一句话说明').fill('先去看看别的')
+  next.holdReply('POST /support/tickets')
+  await button('提交').click()
+  await tab(/我的反馈/).click()
+  next.clear()
+  await button(/先去看看别的/).waitFor()
 
   // The answer for the one that was pressed first comes last.
   await tab(/我的反馈/).click()

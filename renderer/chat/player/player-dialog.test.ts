@@ -1,6 +1,7 @@
 import { DOMWrapper } from '@vue/test-utils'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { featureFlags, refreshResources, resetAccountData } from '../../core/data'
+import { cachedRef } from '../../core/resources'
 import { control, press, text } from '../../login/as-user.fixture'
 import { held, ME, refusal, serviceRow, settle, show, signIn, use } from '../social/social.fixture'
 import { usePlayerDialogModel } from './player-model'
@@ -51,7 +52,7 @@ test.each([
   expect([texts('.reputation'), texts('.stars')]).toEqual([[line], Array(rows).fill('★★★★★')])
 })
 
-test('a slow card shows its skeleton after 220 ms, and a failed one only why', async () => {
+test('a slow card shows its skeleton after 220 ms, and a failed one why', async () => {
   fakeTimers()
   const slow = held()
   await open(slow.answer)
@@ -60,7 +61,7 @@ test('a slow card shows its skeleton after 220 ms, and a failed one only why', a
   await vi.advanceTimersByTimeAsync(1)
   expect(page.find('[aria-busy="true"] [aria-label="加载中"]').exists()).toBe(true)
   await slow.release(refusal('找不到这位玩家')())
-  expect(page.get('dialog').text()).toBe('找不到这位玩家')
+  expect(page.get('dialog').text()).toBe('找不到这位玩家重试')
 })
 
 test.each([
@@ -124,6 +125,18 @@ describe('the confirmation of a block', () => {
     model.confirmBlock = true
     await expect(model.toggleBlock()).rejects.toThrow('操作失败')
   })
+})
+
+test('a player whose unblocking was refused after the card had moved on is still blocked', async () => {
+  const reply = held()
+  const { wrapper } = await open(card({ blocked: true }), 2, {
+    'DELETE /me/blocks/2': reply.answer,
+    'GET /players/3': card({}, 3),
+  })
+  await click('移出黑名单')
+  await wrapper.setProps({ userId: 3 })
+  await reply.release(refusal('太频繁了')())
+  expect(cachedRef('player-card', [2]).value?.blocked).toBe(true)
 })
 
 test.each([

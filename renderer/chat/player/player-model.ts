@@ -114,8 +114,11 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
 
   async function setBlocked(blocked: boolean) {
     const { userId } = props
-    await alone<unknown>(() => (blocked ? api.blockUser({ userId }) : api.unblockUser(userId)))
-    changeResource('player-card', [userId], (card) => ({ ...card, blocked }))
+    await alone(async () => {
+      await (blocked ? api.blockUser({ userId }) : api.unblockUser(userId))
+      // Not after `alone`, which keeps the failure of an action to itself once the card is gone.
+      changeResource('player-card', [userId], (card) => ({ ...card, blocked }))
+    })
   }
 
   async function toggleBlock() {

@@ -1,10 +1,16 @@
+import { isRetryableError } from '../model'
 import type { ListLoads } from './list-loads'
 import type { ChatState } from './state'
 import type { Unread } from './unread'
 
+/** After so long a mark that got lost is sent again. Nobody else would: its message is read, and no other may come. */
+const RESEND_MS = 30_000
+
 /** A read counts here at once, and its mark is kept until the server has it. */
 export function createReading(state: ChatState, unread: Unread, loads: ListLoads) {
   const { pendingReads, rowOf } = state
+  let resend: ReturnType<typeof setTimeout> | undefined
+  state.onReset(() => clearTimeout(resend))
 
   function applyRead(id: number, seq: number) {
     state.track(id, id === state.lastRegistered ? 'touched' : 'advanced')
@@ -22,7 +28,15 @@ export function createReading(state: ChatState, unread: Unread, loads: ListLoads
     const mark = pendingReads.get(id)
     if (mark === undefined) return
     const isCurrent = state.begin()
-    await state.transport().read(id, mark)
+    try {
+      await state.transport().read(id, mark)
+    } catch (error) {
+      if (isCurrent() && isRetryableError(error)) {
+        clearTimeout(resend)
+        resend = setTimeout(resendMarks, RESEND_MS)
+      }
+      throw error
+    }
     if (!isCurrent() || pendingReads.get(id) !== mark) return
     state.track(id, 'advanced')
     pendingReads.delete(id)

@@ -37,6 +37,7 @@ export function useReferralInvites(givenClub: () => number | undefined) {
 
   const { mark, copy: write } = useCopied<'code' | 'message'>()
   const copyError = ref('')
+  watch([clubId, tab], () => (copyError.value = ''))
 
   async function copy(what: 'code' | 'message') {
     const own = code.data.value

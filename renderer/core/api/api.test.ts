@@ -197,6 +197,22 @@ describe('a change whose answer got lost', () => {
     expect(await change()).toBe('done')
   })
 
+  test('is not sent again when the server has done it since', async () => {
+    vi.useFakeTimers()
+    let tickets = 0
+    const send = vi.fn().mockRejectedValue(lost())
+    const create = defineMutation({
+      send,
+      invalidates: [],
+      effect: async () => (tickets ? { answer: tickets } : null),
+    })
+    const first = create().catch((error: Error) => error)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await first).toEqual(lost())
+    tickets = 1
+    expect([await create(), send.mock.calls.length]).toEqual([1, 1])
+  })
+
   test.each([
     ['a refusal', new ApiError(409)],
     ['a server that says when to come back', new ApiError(503, {}, '20')],

@@ -62,7 +62,7 @@ export function defineMutation<Args extends unknown[], Result>(
   const show = (result: Result | undefined, args: Args) =>
     inTime(invalidateResources(stale(result, args)), SHOWN_MS).catch(() => {})
 
-  /** The account whose last try was given up on. The server may still do it, and then refuses the next one. */
+  /** The account whose last try was given up on. The server may have done it since: the next try looks before it asks. */
   let doubted: AbortSignal | undefined
   const mayBeDone = (error: unknown, account: AbortSignal) =>
     isOutcomeUnknown(error) || (error instanceof ApiError && doubted === account)
@@ -80,7 +80,10 @@ export function defineMutation<Args extends unknown[], Result>(
 
   return async (...args) => {
     const account = accountSignal()
-    const result = await send(...args).catch((error: unknown) => {
+    const late = effect && doubted === account && (await lookForEffect(() => effect(...args)))
+    if (account.aborted) throw accountSwitched()
+    const sent = late ? Promise.resolve(late.answer) : send(...args)
+    const result = await sent.catch((error: unknown) => {
       if (mayBeDone(error, account)) return recover(args, error, account)
       throw error
     })

@@ -1,4 +1,4 @@
-import type { TicketDiagnostics } from '@vostrala/api/records/support'
+import type { SupportTicketSummary, TicketDiagnostics } from '@vostrala/api/records/support'
 import { computed, getCurrentScope, reactive, type ShallowRef } from 'vue'
 import type { AppInfo } from '../../../bridge'
 import { api } from '../../core/api'
@@ -16,6 +16,8 @@ const empty = () => ({
   tags: [] as string[],
   withDiagnostics: false,
   submitting: false,
+  /** The tickets before the first try. One that the server makes after that try was given up is this draft's. */
+  before: null as SupportTicketSummary[] | null,
 })
 /** Outlives the page: an invitation, a link or a room that opens may lead away from a half-written ticket. */
 const draft = accountState(empty)
@@ -66,12 +68,13 @@ export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets
         tags: sent.tags,
         diagnostics: diagnostics(),
       }
-      const { id } = await api.playerCreateTicket(ticket, tickets.list.data)
+      sent.before ??= tickets.list.data
+      const { id } = await api.playerCreateTicket(ticket, sent.before)
       // Another account has a draft of its own.
       if (draft.value !== sent) return
       draft.value = empty()
-      // Whoever has left the page meanwhile isn't led anywhere.
-      if (!scope?.active) return
+      // Whoever has left the page or turned to another tab meanwhile isn't led anywhere.
+      if (!scope?.active || workspace.supportTab !== 'new') return
       workspace.supportTab = 'mine'
       // An older ticket must not stand there while the new one loads.
       workspace.supportTicket = 0

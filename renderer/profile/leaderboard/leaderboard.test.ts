@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import type { App } from 'vue'
-import { refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { held, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { useWorkspace } from '../../core/workspace'
 import { control, text } from '../../login/as-user.fixture'
 import { press } from '../../membership/shop.fixture'
@@ -74,4 +74,15 @@ test('a club that the user has left no longer narrows the board', async () => {
   page.hold()
   await open()
   expect(asked).toEqual(['period=month&club_id=3', 'period=month'])
+})
+
+test('the month’s board keeps its labels while the other one is on its way', async () => {
+  serve(me)
+  await open()
+  const reply = held()
+  page.answers['GET /leaderboard'] = reply.answer
+  await press('累计')
+  expect(text()).toMatch(/本月积分.*本月榜/s)
+  await reply.give({ items: [], me, around: [], total: 9 })
+  expect(text()).toMatch(/总积分.*总榜/s)
 })

@@ -1,7 +1,6 @@
 import type { RoomMatch } from '@vostrala/api/records/rooms'
 import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../core/api'
-import { storeRoomDetail } from '../gate/join'
 import type { RoomPage } from './room-page'
 import { useSaving } from './saving'
 
@@ -45,7 +44,7 @@ export function useRoomMatch(page: RoomPage) {
     save({
       send: (id) => api.setRoomMatch(id, matchId),
       done: (detail) => {
-        storeRoomDetail(detail)
+        page.showAnswer(detail)
         editingMatch.value = false
       },
       failed: page.notice.attempt('场次切换失败'),

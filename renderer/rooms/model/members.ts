@@ -4,7 +4,6 @@ import { api } from '../../core/api'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { displayName } from '../../people'
 import { useCopied } from '../../ui'
-import { storeRoomDetail } from '../gate/join'
 import type { RoomPage } from './room-page'
 
 type MemberAction = 'kick' | 'transfer'
@@ -24,7 +23,7 @@ export function useMemberActions(page: RoomPage) {
     const id = page.roomId
     memberBusy.value = userId
     try {
-      storeRoomDetail(
+      page.showAnswer(
         await (action === 'kick' ? api.kickRoomMember(id, userId, ban) : api.transferRoomHost(id, userId)),
       )
     } finally {

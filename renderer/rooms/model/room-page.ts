@@ -2,7 +2,7 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { computed, onScopeDispose, ref } from 'vue'
 import { useRoute } from 'vue-router'
 import { initialOverlayState } from '../../../bridge'
-import { useLatest } from '../../core/data'
+import { refreshRoomDetail, useLatest } from '../../core/data'
 import { cachedRef, holdResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import {
@@ -31,6 +31,11 @@ export function useRoomPage() {
   holdResource('room-detail', [roomId])
 
   const patchRoom = (fields: Partial<RoomDetail>) => void patchRoomDetail(roomId, fields)
+  /** What a change has answered. Somebody may have come or gone since the server wrote it, so it is asked once more. */
+  function showAnswer(detail: RoomDetail) {
+    room.value = detail
+    void refreshRoomDetail(roomId)
+  }
 
   const notice = useTransientNotice()
   const error = ref('')
@@ -75,5 +80,6 @@ export function useRoomPage() {
     /** Aborted when the page goes, or the account. */
     shown: useLatest().begin(),
     patchRoom,
+    showAnswer,
   }
 }

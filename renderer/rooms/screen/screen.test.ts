@@ -138,10 +138,11 @@ test.each([
   expect(text('.members')?.includes('房主 · 已离席')).toBe(away)
 })
 
-test('a refused kick stays in its dialog; the ban goes along only when it is chosen', async () => {
+test('a refused kick stays in its dialog; the ban is chosen; who came before a late answer stays on the list', async () => {
   const kick = vi.spyOn(api, 'kickRoomMember').mockRejectedValueOnce(refusal(400, '踢不动'))
   kick.mockResolvedValueOnce(hostedRoom({ members: [member(ME)] }))
   await stage.enter(hostedRoom())
+  stage.server.rooms.set(7, hostedRoom({ members: [member(ME), member(3)] }))
   await press('移出房间')
   await press('踢出')
   expect(text('dialog')).toContain('踢不动')
@@ -150,7 +151,9 @@ test('a refused kick stays in its dialog; the ban goes along only when it is cho
     [7, 2, false],
     [7, 2, true],
   ])
-  expect(document.querySelectorAll('dialog, .member')).toHaveLength(1)
+  expect(document.querySelector('dialog')).toBeNull()
+  expect(text('.members')).not.toContain('玩家2')
+  expect(text('.members')).toContain('玩家3')
 })
 
 test('a switch moves only after its confirmation', async () => {

@@ -80,6 +80,8 @@ export function useResultReport(props: ResultReportProps) {
     cancel()
     Object.assign(draft, emptyDraft())
     success.value = ''
+    // What went wrong with one match says nothing of the next; why there is no list still holds.
+    if (reports.value) error.value = ''
   })
 
   async function pickEvidence({ target }: Event) {

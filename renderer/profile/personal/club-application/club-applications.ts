@@ -1,4 +1,4 @@
-import { computed, reactive, ref } from 'vue'
+import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../../core/api'
 import { useResource } from '../../../core/resources'
 import { failureText } from '../../../ui'
@@ -14,6 +14,16 @@ export function useClubApplications() {
   const applyForm = ref(emptyForm())
   const applying = ref(false)
   const applyError = ref('')
+
+  const pendingApplication = computed(
+    () => applications.value.find(({ status }) => status === 'pending') ?? null,
+  )
+  // A server that was given up on may have taken it: then neither the form nor its failure holds any more.
+  watch(pendingApplication, (pending) => {
+    if (!pending) return
+    applyOpen.value = false
+    applyError.value = ''
+  })
 
   async function submitApplication() {
     if (applying.value) return
@@ -39,7 +49,7 @@ export function useClubApplications() {
     applicationsQuery,
     applications,
     applicationStatusText: { pending: '待审核', approved: '已通过', rejected: '已驳回' },
-    pendingApplication: computed(() => applications.value.find(({ status }) => status === 'pending') ?? null),
+    pendingApplication,
     applyOpen,
     applyForm,
     applying,
