@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { NoAnswerError } from '../../core/request'
 import { atSecond, ME, message, PEER, row, serviceRow } from '../model/records.fixture'
 import { delayAnswer, range, settle, startStore } from './server.fixture'
 
@@ -102,6 +103,18 @@ test('a read that failed counts here, and is sent again as it was, not for what 
   await chat.resync()
   await chat.resync()
   expect(transport.read.mock.calls.map(([, seq]) => seq)).toEqual([1, 1, 1])
+})
+
+test('a read whose answer got lost reaches the server although nothing else happens', async () => {
+  const { chat, transport, push } = await loaded()
+  await push()
+  transport.read.mockRejectedValueOnce(new NoAnswerError())
+  await expect(chat.markRead(1)).rejects.toThrow()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(transport.read.mock.calls).toEqual([
+    [1, 1],
+    [1, 1],
+  ])
 })
 
 test.each([
