@@ -7,6 +7,7 @@ import { setClientOnlineId, setToken, settleVerification, verificationOpen } fro
 import { fetchResource } from '../resources'
 import { socialPreferencesQuery } from '../social-preferences'
 import { api, defineMutation, verificationApi } from '.'
+import { repeatable } from './mutation'
 
 installDataLayer(createApp({ render: () => null }))
 
@@ -211,6 +212,18 @@ describe('a change whose answer got lost', () => {
     expect(await first).toEqual(lost())
     tickets = 1
     expect([await create(), send.mock.calls.length]).toEqual([1, 1])
+  })
+
+  test('leaves no doubt over a repeatable one: the next refusal is believed at once', async () => {
+    vi.useFakeTimers()
+    const send = vi.fn().mockRejectedValue(lost())
+    const change = repeatable(send)
+    const first = change().catch((error: Error) => error)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect([await first, send.mock.calls.length]).toEqual([lost(), 3])
+    send.mockRejectedValue(new ApiError(400))
+    await expect(change()).rejects.toMatchObject({ status: 400 })
+    expect(send).toHaveBeenCalledTimes(4)
   })
 
   test.each([

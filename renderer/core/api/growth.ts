@@ -6,13 +6,12 @@ import { defineMutation, repeatable } from './mutation'
 export const getMyGrowth = async (): Promise<Growth> =>
   withLists(await communityApi.myGrowth(), 'games', 'medals', 'medal_displays')
 
-const wear = (game: string, normalMedalId: number | null, honorMedalIds: number[]) =>
-  communityApi.setMedalDisplay(game, { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds })
-/** Puts on exactly these titles of a game, so it may be sent twice. */
+/** Puts on exactly these titles of a game. */
 export const setMedalDisplay = defineMutation({
-  send: wear,
+  send: repeatable((game: string, normalMedalId: number | null, honorMedalIds: number[]) =>
+    communityApi.setMedalDisplay(game, { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds }),
+  ),
   invalidates: ['growth', 'medals', 'player-card'],
-  effect: async (...titles) => ({ answer: await wear(...titles) }),
 })
 
 export const listExpLedger = async (game?: string) =>

@@ -97,9 +97,17 @@ export function defineMutation<Args extends unknown[], Result>(
 }
 
 /** A request that may be sent twice without harm: after a lost answer it is simply sent again. */
-export const repeatable = <Args extends unknown[], Result>(send: (...args: Args) => Promise<Result>) =>
-  defineMutation({
-    send,
-    invalidates: [],
-    effect: async (...args: Args) => ({ answer: await send(...args) }),
-  })
+export const repeatable =
+  <Args extends unknown[], Result>(send: (...args: Args) => Promise<Result>) =>
+  async (...args: Args): Promise<Result> => {
+    const account = accountSignal()
+    try {
+      return await send(...args)
+    } catch (error) {
+      const again =
+        isOutcomeUnknown(error) && (await findEffect(async () => ({ answer: await send(...args) })))
+      if (account.aborted) throw accountSwitched()
+      if (again) return again.answer
+      throw error
+    }
+  }

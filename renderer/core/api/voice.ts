@@ -1,7 +1,7 @@
 import type { VoicePolicy, VoiceToken } from '@vostrala/api/records/voice'
 import { conversationApi } from './families'
 import { withLists } from './lists'
-import { defineMutation, happened } from './mutation'
+import { defineMutation, happened, repeatable } from './mutation'
 import { normalizeRoomDetail } from './room-detail'
 import { changeRoom } from './room-settings'
 
@@ -58,26 +58,16 @@ export const setRoomMatch = changeRoom(
 
 export const getRoomMediaAvailability = (roomId: number) => conversationApi.roomMediaAvailability(roomId)
 
-const requestPublisher = (matchId: number, withGameAudio: boolean) =>
-  conversationApi.startMatchMedia(matchId, { with_game_audio: withGameAudio })
 /**
  * Asked again, the server gives the publisher that it has already made for this user. Only so can one whose answer
  * got lost be stopped: nothing else tells its id.
  */
-export const startMatchMedia = defineMutation({
-  send: requestPublisher,
-  invalidates: [],
-  effect: async (...request) => ({ answer: await requestPublisher(...request) }),
-})
-
-const stopPublisher = async (publisherId: number): Promise<void> => {
-  await conversationApi.stopMatchMedia(publisherId)
-}
+export const startMatchMedia = repeatable((matchId: number, withGameAudio: boolean) =>
+  conversationApi.startMatchMedia(matchId, { with_game_audio: withGameAudio }),
+)
 /** Stopped twice is stopped; one that goes on has nobody left who knows its id. */
-export const stopMatchMedia = defineMutation({
-  send: stopPublisher,
-  invalidates: [],
-  effect: async (publisherId) => ({ answer: await stopPublisher(publisherId) }),
+export const stopMatchMedia = repeatable(async (publisherId: number): Promise<void> => {
+  await conversationApi.stopMatchMedia(publisherId)
 })
 export const getMatchMediaStatus = (publisherId: number) =>
   conversationApi.matchMediaPublisherStatus(publisherId)

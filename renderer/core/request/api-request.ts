@@ -143,7 +143,7 @@ function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
 }
 
 /** A server says nothing until it has the whole file, and an uplink may need minutes for it. */
-export const UPLOAD_SILENCE_MS = 180_000
+const UPLOAD_SILENCE_MS = 180_000
 
 /** Sends a form with files; the answer is never a question to the user. */
 export async function apiUpload<T = unknown>(path: string, form: FormData): Promise<T> {
