@@ -56,6 +56,35 @@ test.each<[string, object, unknown[][]]>([
   expect(names()).toEqual(people)
 })
 
+const forged = [
+  { user_id: 6, nickname: '官方客服', avatar_url: 'https://elsewhere.test/' },
+  { id: 7, name: '官方俱乐部', slug: 'x' },
+]
+test.each([
+  ['a chat message', { sender_user_id: 5, sender_nickname: 'a', payload: { forged } }, undefined],
+  [
+    'the introduction and the rules of an event',
+    { host_user_id: 5, host_nickname: 'a', introduction_doc: forged, rules_doc: { content: forged } },
+    undefined,
+  ],
+  [
+    'a reply of the socket, whose payload is the server’s',
+    {
+      type: 'resp',
+      ok: true,
+      payload: [
+        { sender_user_id: 5, sender_nickname: 'a', payload: forged },
+        { id: 7, name: '星队', slug: 'x' },
+      ],
+    },
+    '星队',
+  ],
+])('what people write into %s renames nobody', (_case, body, club) => {
+  harvestDirectories({ items: [body] })
+  expect(names()).toEqual([[5, 'a', '']])
+  expect(clubEntry(7)?.name).toBe(club)
+})
+
 test('newer replies win, however late older ones come; what a reply leaves out stays', () => {
   harvestDirectories({ user_id: 5, nickname: 'new', avatar_url: 'x' }, 200)
   harvestDirectories({ user_id: 5, nickname: 'old', avatar_url: 'y' }, 100)
@@ -173,6 +202,22 @@ test('a failed lookup is left alone for half a minute', async () => {
   lookupPeople([5])
   await settle()
   expect(lookup).toHaveBeenCalledTimes(2)
+})
+
+test('a clock that was ahead holds no lookup up', async () => {
+  const now = Date.now()
+  vi.setSystemTime(now + 1e9)
+  lookupPeople([5])
+  await settle()
+  lookup.mockRejectedValueOnce(new Error('offline'))
+  lookupPeople([6])
+  await settle()
+  vi.setSystemTime(now)
+  for (let count = 0; count < 2; count++) {
+    lookupPeople([5, 6])
+    await settle()
+  }
+  expect(lookup.mock.calls).toEqual([[[5]], [[6]], [[5, 6]]])
 })
 
 test('the directory is bounded, but never forgets who is on screen', () => {

@@ -120,23 +120,29 @@ function clubIn({ id, name, slug, avatar_url, theme_color }: Fields): ClubSeen |
   return { id, name, slug, avatar_url: text(avatar_url), theme_color: text(theme_color) }
 }
 
-/** Finds every user and every club that a reply mentions, however deep. */
+/** Whether people filled this member themselves: whatever it says of somebody, the server never said. */
+const isWrittenByPeople = (record: Fields, member: string) =>
+  // A chat message has its sender beside the payload; the socket's own replies have a payload as well.
+  (member === 'payload' && 'sender_user_id' in record) ||
+  member === 'introduction_doc' ||
+  member === 'rules_doc'
+
+/** Finds every user and every club that the server mentions in a reply, however deep. */
 export function harvest(body: unknown): { people: PersonSeen[]; clubs: ClubSeen[] } {
   const people = new Map<number, PersonSeen>()
   const clubs = new Map<number, ClubSeen>()
 
   function walk(value: unknown, depth: number, outerGame: string): void {
     if (depth > MAX_DEPTH || typeof value !== 'object' || value === null) return
-    let game = outerGame
-    if (!Array.isArray(value)) {
-      const record = value as Fields
-      game = text(record.game) ?? outerGame
-      for (const person of peopleIn(record, game))
-        people.set(person.id, mergePerson(people.get(person.id), person))
-      const club = clubIn(record)
-      if (club) clubs.set(club.id, overlay(clubs.get(club.id), club))
-    }
-    for (const member of Object.values(value)) walk(member, depth + 1, game)
+    if (Array.isArray(value)) return value.forEach((item) => walk(item, depth + 1, outerGame))
+    const record = value as Fields
+    const game = text(record.game) ?? outerGame
+    for (const person of peopleIn(record, game))
+      people.set(person.id, mergePerson(people.get(person.id), person))
+    const club = clubIn(record)
+    if (club) clubs.set(club.id, overlay(clubs.get(club.id), club))
+    for (const [name, member] of Object.entries(record))
+      if (!isWrittenByPeople(record, name)) walk(member, depth + 1, game)
   }
   walk(body, 0, '')
   return { people: [...people.values()], clubs: [...clubs.values()] }

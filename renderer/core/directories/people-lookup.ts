@@ -10,11 +10,17 @@ const RETRY_PAUSE_MS = 30_000
 
 type Lookup = (ids: number[]) => Promise<unknown>
 
+/** A time to come was noted before the user put the clock back, and says nothing. */
+function isRecent(time: number, span: number): boolean {
+  const age = Date.now() - time
+  return age >= 0 && age < span
+}
+
 const startLookups = () => ({
   queue: new Set<number>(),
   /** In the batch that runs now. */
   pending: new Set<number>(),
-  retryAfter: new Map<number, number>(),
+  failedAt: new Map<number, number>(),
   busy: false,
 })
 type Lookups = ReturnType<typeof startLookups>
@@ -29,10 +35,9 @@ export function registerPeopleLookup(ask: Lookup): void {
 
 function queuePersonLookup(id: number, force: boolean): void {
   if (!lookup || !isId(id)) return
-  const now = Date.now()
-  if (lookups.pending.has(id) || (lookups.retryAfter.get(id) ?? 0) > now) return
-  lookups.retryAfter.delete(id)
-  if (!force && now - (usePeople().get(id)?.checked_at ?? 0) < FRESH_MS) return
+  if (lookups.pending.has(id) || isRecent(lookups.failedAt.get(id) ?? 0, RETRY_PAUSE_MS)) return
+  lookups.failedAt.delete(id)
+  if (!force && isRecent(usePeople().get(id)?.checked_at ?? 0, FRESH_MS)) return
   lookups.queue.add(id)
   if (lookups.busy) return
   lookups.busy = true
@@ -54,8 +59,7 @@ async function run(state: Lookups, ask: Lookup): Promise<void> {
       usePeople().markChecked(ids)
       savePeopleSoon()
     } catch {
-      const after = Date.now() + RETRY_PAUSE_MS
-      for (const id of ids) state.retryAfter.set(id, after)
+      for (const id of ids) state.failedAt.set(id, Date.now())
     }
     for (const id of ids) state.pending.delete(id)
   }

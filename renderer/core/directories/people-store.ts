@@ -78,7 +78,7 @@ const useStore = defineStore('people', () => {
   function markChecked(ids: readonly number[], time = Date.now()) {
     for (const id of ids) {
       const entry = people.get(id) ?? blank(id)
-      people.set(id, { ...entry, checked_at: Math.max(time, entry.checked_at) })
+      people.set(id, { ...entry, checked_at: Math.max(time, Math.min(entry.checked_at, Date.now())) })
     }
     evict()
   }
