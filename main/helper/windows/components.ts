@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdtemp, open, rm } from 'node:fs/promises'
+import { mkdtemp, open, readdir, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { isRecord, isText } from '../../ipc/read'
+import { PATIENT, retryLocked } from '../../system/locked-files'
 import type { ProcessRunner } from '../../system/process-runner'
 import { systemComponentsUrl, type ClientBuild } from './downloads'
 import { powerShellFailure, runPowerShell } from './powershell'
@@ -27,11 +28,14 @@ export interface RestoredComponents {
   cleanUp: () => Promise<void>
 }
 
+const HELPER = 'vostrala-helper.exe'
 const MAX_BUNDLE = 134_217_728
 const EXPAND = 'Expand-Archive -LiteralPath $VslInput.archive -DestinationPath $VslInput.payload -Force'
-const CHECK_SIGNATURE = `
-$status = (Get-AuthenticodeSignature -LiteralPath $VslInput.file).Status.ToString()
-[Console]::Out.Write($status)`
+const READ_SIGNATURES = `
+$statuses = foreach ($file in $VslInput.files) { (Get-AuthenticodeSignature -LiteralPath $file).Status.ToString() }
+[Console]::Out.Write($statuses -join ' ')`
+/** What Windows runs, loads, or asks where to load from. */
+const PROGRAM_NAME = /\.(?:exe|dll|sys|drv|ocx|cpl|com|scr|msi|bat|cmd|ps1|vbs|js|manifest|config|local)$/i
 
 function readManifest(value: unknown): SystemComponentsManifest {
   const isValid =
@@ -86,15 +90,48 @@ async function expand(archive: string, payload: string, machine: Machine) {
   if (missing) throw new Error(`系统组件恢复包缺少文件: ${missing}`)
 }
 
-/** What is restored runs with administrator rights next, so a digest from the same server is not enough. */
-async function checkSignature(file: string, { run, env }: Machine) {
+async function isProgram(file: string): Promise<boolean> {
+  if (PROGRAM_NAME.test(file)) return true
+  const handle = await retryLocked(() => open(file), PATIENT)
+  try {
+    // So every library begins, and Windows loads one under any name.
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(2), 0, 2, 0)
+    return buffer.toString('latin1', 0, bytesRead) === 'MZ'
+  } finally {
+    await handle.close()
+  }
+}
+
+/** The components load what lies beside them, with administrator rights, so no other program may lie there. */
+async function removeOtherPrograms(payload: string) {
+  const components = new Set(systemComponents.map((name) => path.join(payload, name).toLowerCase()))
+  for (const entry of await readdir(payload, { recursive: true, withFileTypes: true })) {
+    const file = path.join(entry.parentPath, entry.name)
+    if (entry.isDirectory() || components.has(file.toLowerCase())) continue
+    try {
+      if (await isProgram(file)) await retryLocked(() => rm(file, { force: true }), PATIENT)
+    } catch (error) {
+      throw new Error(`系统组件恢复包含有多余文件: ${entry.name}`, { cause: error })
+    }
+  }
+}
+
+/**
+ * The helper runs with administrator rights next, so a digest from the same server is not enough for it. Of the other
+ * components only one that was changed after it was signed is refused: drivers' libraries often come unsigned.
+ */
+async function checkSignatures(payload: string, { run, env }: Machine) {
   const { error, stdout } = await runPowerShell(run, env, {
-    text: CHECK_SIGNATURE,
-    input: { file },
-    timeout: 15_000,
+    text: READ_SIGNATURES,
+    input: { files: systemComponents.map((name) => path.join(payload, name)) },
+    timeout: 30_000,
   })
   if (error) throw powerShellFailure(error)
-  if (stdout.trim() !== 'Valid') throw new Error(`签名校验未通过: ${stdout.trim()}`)
+  const statuses = stdout.trim().split(' ')
+  const refused = statuses.find((status, place) =>
+    systemComponents[place] === HELPER ? status !== 'Valid' : status === 'HashMismatch',
+  )
+  if (refused !== undefined) throw new Error(`签名校验未通过: ${refused}`)
 }
 
 /** The runtime words a broken connection in English, and the user gets to read this. */
@@ -114,10 +151,11 @@ export async function restoreSystemComponents(
   try {
     const archive = path.join(folder, 'bundle.zip')
     const payload = path.join(folder, 'payload')
-    const helper = path.join(payload, 'vostrala-helper.exe')
+    const helper = path.join(payload, HELPER)
     await download(manifest, archive, machine).catch(inUserWords)
     await expand(archive, payload, machine)
-    await checkSignature(helper, machine)
+    await removeOtherPrograms(payload)
+    await checkSignatures(payload, machine)
     return { helper, payload, cleanUp }
   } catch (error) {
     await cleanUp()

@@ -25,6 +25,8 @@ let helper: string
 /** The programs that ran, as `name first-argument`; PowerShell's scripts are told apart by what they do. */
 let ran: string[]
 let scripts: string[]
+/** What lay around the last program that ran. */
+let beside: string[]
 /** The account's temporary folder; PowerShell takes the quote in its name for a real one. */
 let temporary: string
 
@@ -49,7 +51,9 @@ interface Answers {
   output?: object
   error?: RunResult['error']
   pathCheck?: RunResult
-  signature?: string
+  /** What the archive holds beside the components, and whose signature is told as something else than valid. */
+  extras?: Record<string, string>
+  signatures?: Record<string, string>
   manifest?: object
   download?: () => Promise<Response>
 }
@@ -67,11 +71,16 @@ function createMachine(answers: Answers): RepairMachine {
     if (script.includes('Expand-Archive')) {
       ran.push('expand')
       await mkdir(input.payload)
-      for (const name of systemComponents) await writeFile(path.join(input.payload, name), '')
+      const extras = Object.entries(answers.extras ?? {})
+      for (const [name, content] of [...systemComponents.map((name) => [name, 'MZ'] as const), ...extras]) {
+        await mkdir(path.dirname(path.join(input.payload, name)), { recursive: true })
+        await writeFile(path.join(input.payload, name), content)
+      }
       return done
     }
     ran.push('signature')
-    return { ...done, stdout: answers.signature ?? 'Valid' }
+    const statuses = input.files.map((file: string) => answers.signatures?.[path.basename(file)] ?? 'Valid')
+    return { ...done, stdout: statuses.join(' ') }
   }
 
   return {
@@ -80,6 +89,7 @@ function createMachine(answers: Answers): RepairMachine {
     async run(file, args) {
       if (file.endsWith('powershell.exe')) return runPowerShell(args.at(-1)!)
       ran.push(`${path.basename(path.dirname(file))} ${args[0]}`)
+      beside = await readdir(path.dirname(file), { recursive: true })
       const id = args[1]!.replace('--operation-id=', '')
       const output = { ok: true, operation_id: '$ID', stage: 'installation_evidence', ...answers.output }
       return { error: answers.error ?? null, stdout: JSON.stringify(output).replace('$ID', id), stderr: '' }
@@ -152,6 +162,21 @@ test('fetches lost components, checks them and installs them', async () => {
   expect(await readdir(temporary)).toEqual([])
 })
 
+test('nothing that the components could load by mistake lies beside them; unsigned drivers are no fault', async () => {
+  await rm(helper)
+  const extras = {
+    'version.dll': '',
+    'WINSPOOL.DRV': '',
+    'netcore.dat': 'MZ',
+    'more/vostrala-helper.exe': '',
+    'LICENSE.txt': 'M',
+  }
+  const signatures = { 'wintun.dll': 'NotSigned', 'WinDivert64.sys': 'UnknownError' }
+  const repair = bindSystemRepair(createMachine({ extras, signatures }), build)
+  await expect(repair(helper)).resolves.toMatchObject({ ok: true })
+  expect(beside.sort()).toEqual([...systemComponents, 'LICENSE.txt', 'more'].sort())
+})
+
 test.each<[string, object, string[]]>([
   [
     'finds components damaged',
@@ -177,7 +202,8 @@ test.each<[string, Answers]>([
   ['系统组件恢复包元数据无效', { manifest: { sha256: 'a'.repeat(63) } }],
   ['系统组件恢复包完整性校验失败', { manifest: { size_bytes: bundle.length + 1 } }],
   ['系统组件恢复包完整性校验失败', { manifest: { sha256: 'a'.repeat(64) } }],
-  ['签名校验未通过: NotSigned', { signature: 'NotSigned' }],
+  ['签名校验未通过: NotSigned', { signatures: { 'vostrala-helper.exe': 'NotSigned' } }],
+  ['签名校验未通过: HashMismatch', { signatures: { 'Packet.dll': 'HashMismatch' } }],
   ['下载系统组件恢复包失败（HTTP 404）', { download: async () => new Response('', { status: 404 }) }],
   ['网络连接失败', { download: () => fetch('http://127.0.0.1:1/') }],
   ['网络请求超时', { download: () => Promise.reject(new DOMException('', 'TimeoutError')) }],
