@@ -1,8 +1,10 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
-import { startClient } from '../../tests/client'
+import { startClient, type Client } from '../../tests/client'
 import type { Platform } from '../platform'
 import type { Message } from '../platform/world/threads'
 import { median } from './measure/median'
+import { slowDisk } from './measure/slow-disk'
 
 const PAGE = 50
 const HELD = 400
@@ -11,6 +13,8 @@ const ROUNDS = 7
 const SENTENCE = 'tonight at nine, bring torches and some bread'
 /** Pages that are compared are measured this many in a row: a single one may meet the garbage collector. */
 const SAMPLE = 9
+const SLOW_FSYNC_MS = 200
+const LIVELY_SECONDS = 20
 
 /** Every page holds the same mixture. */
 function fillConversation({ controls: { chat } }: Platform, me: number, peer: number, count: number) {
@@ -117,7 +121,22 @@ async function scrollingBack(page: Page, meter: Meter, name: string) {
   ]
 }
 
-/** What the length of a conversation costs whoever types in it or reads it. */
+/** Friends write all the time, and the user moves the window: what changes is saved the whole time. */
+async function whileSaving(client: Client) {
+  const { accounts, controls } = client.platform
+  const [me, ...friends] = accounts.map(({ userId }) => userId)
+  const watch = await slowDisk(client, SLOW_FSYNC_MS)
+  for (let step = 0; step < LIVELY_SECONDS * 10; step++) {
+    const sender = friends[step % friends.length]!
+    controls.chat.post(controls.chat.direct(me!, sender), { sender_user_id: sender, body: `第 ${step} 句` })
+    await client.evaluate(({ BrowserWindow }, x) => BrowserWindow.getAllWindows()[0]!.setPosition(x, 0), step)
+    await sleep(100)
+  }
+  const { longestBlock, writes } = await watch()
+  return `a lively chat on a disk that takes ${SLOW_FSYNC_MS} ms for each fsync, ${writes} of them in ${LIVELY_SECONDS} s: the main process was blocked for ${longestBlock.toFixed(0)} ms at most`
+}
+
+/** What the length of a conversation costs whoever types in it or reads it, and what keeping it on the disk costs. */
 export async function bench(): Promise<string[]> {
   const client = await startClient()
   try {
@@ -134,6 +153,7 @@ export async function bench(): Promise<string[]> {
     return [
       await keyPresses(page, meter, full.nickname, empty.nickname),
       ...(await scrollingBack(page, meter, long.nickname)),
+      await whileSaving(client),
     ]
   } finally {
     await client.stop()

@@ -1,12 +1,11 @@
 import { readdirSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import type { ChatCache } from '../../bridge'
+import { abandonWrites } from '../system/write-json'
 import { createAccountFiles } from './account-files'
 import { readChatCache, readPeopleCache } from './read'
 
 export type AccountCaches = ReturnType<typeof createAccountCaches>
-
-const isAccountFolder = (name: string) => /^[1-9]\d*$/.test(name)
 
 /** What the page wants to find again after a restart, for each account that signed in here. */
 export function createAccountCaches({ directory }: { directory: () => string }) {
@@ -18,12 +17,24 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
     ...readChatCache(value),
   }))
   const people = createAccountFiles('people.json', folderOf, readPeopleCache)
+  let keptIds: ReadonlySet<number> = new Set()
+  const isOthers = (name = '') => /^[1-9]\d*$/.test(name) && !keptIds.has(Number(name))
 
-  function accountFolders(): string[] {
+  function folders(): string[] {
     try {
-      return readdirSync(root()).filter(isAccountFolder)
+      return readdirSync(root())
     } catch {
       return []
+    }
+  }
+
+  function removeOthers() {
+    for (const name of folders().filter(isOthers)) {
+      try {
+        rmSync(path.join(root(), name), { recursive: true, force: true })
+      } catch (error) {
+        console.warn('[client] 清理账号缓存失败', error)
+      }
     }
   }
 
@@ -40,17 +51,13 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
 
     /** Removes everything that is kept for other accounts than these. */
     pruneAccountCaches(accountIds: number[]) {
-      const kept = new Set(accountIds)
-      chat.keepOnly(kept)
-      people.keepOnly(kept)
-      for (const name of accountFolders()) {
-        if (kept.has(Number(name))) continue
-        try {
-          rmSync(path.join(root(), name), { recursive: true, force: true })
-        } catch (error) {
-          console.warn('[client] 清理账号缓存失败', error)
-        }
-      }
+      keptIds = new Set(accountIds)
+      chat.keepOnly(keptIds)
+      people.keepOnly(keptIds)
+      const written = abandonWrites((file) => isOthers(path.relative(root(), file).split(path.sep)[0]))
+      removeOthers()
+      // Again, because a write that was under way may have made its folder anew, and on Windows holds it until it ends.
+      void written.then(removeOthers)
     },
   }
 }

@@ -1,7 +1,6 @@
 import path from 'node:path'
 import { readTextSync } from '../system/locked-files'
-import { createSaver } from '../system/saver'
-import { writeFileAtomicSync } from '../system/write-json'
+import { createSaver, type Saver } from '../system/saver'
 
 const WRITE_DELAY = 2000
 
@@ -12,8 +11,7 @@ export function createAccountFiles<Cache>(
   read: (value: unknown) => Cache,
 ) {
   const records = new Map<number, Cache>()
-  const pending = new Set<number>()
-  const saver = createSaver({ delay: WRITE_DELAY, write: writePending, failure: '[client] 保存本地缓存失败' })
+  const savers = new Map<number, Saver>()
   const fileOf = (accountId: number) => path.join(folderOf(accountId), name)
 
   function load(accountId: number): unknown {
@@ -24,18 +22,17 @@ export function createAccountFiles<Cache>(
     }
   }
 
-  /** One account's failure doesn't hold up the others. */
-  function writePending() {
-    let failure: unknown
-    for (const accountId of pending) {
-      try {
-        writeFileAtomicSync(fileOf(accountId), `${JSON.stringify(records.get(accountId))}\n`)
-        pending.delete(accountId)
-      } catch (error) {
-        failure = error
-      }
-    }
-    if (failure) throw failure
+  function saverOf(accountId: number): Saver {
+    const saver =
+      savers.get(accountId) ??
+      createSaver({
+        file: () => fileOf(accountId),
+        text: () => `${JSON.stringify(records.get(accountId))}\n`,
+        delay: WRITE_DELAY,
+        failure: '[client] 保存本地缓存失败',
+      })
+    savers.set(accountId, saver)
+    return saver
   }
 
   return {
@@ -46,14 +43,15 @@ export function createAccountFiles<Cache>(
     },
     set(accountId: number, record: Cache): Cache {
       records.set(accountId, record)
-      pending.add(accountId)
-      saver.saveSoon()
+      saverOf(accountId).saveSoon()
       return record
     },
-    flush: saver.flush,
+    flush() {
+      for (const saver of savers.values()) saver.flush()
+    },
     /** Without this, a removed account's folder would come back with its next write. */
     keepOnly(accountIds: ReadonlySet<number>) {
-      for (const accountId of pending) if (!accountIds.has(accountId)) pending.delete(accountId)
+      for (const [accountId, saver] of savers) if (!accountIds.has(accountId)) saver.forget()
     },
   }
 }

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -19,6 +20,8 @@ function start() {
 }
 
 const file = (...names: string[]) => path.join(home, 'account-cache', ...names)
+const written = (id: string, text: string | RegExp) =>
+  vi.waitFor(() => expect(readFileSync(file(id, 'chat.json'), 'utf8')).toMatch(text))
 const row = (id: number) => ({ id, last_message_at: `2026-01-01T00:00:00.${String(id).padStart(3, '0')}Z` })
 const rows = (count: number) => Array.from({ length: count }, (_, index) => row(index + 1))
 
@@ -29,7 +32,8 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(home, { recursive: true })
+  // A write may still be under way.
+  return rm(home, { recursive: true, maxRetries: 10 })
 })
 
 test('a long list keeps its newest entries, a short one its order', async () => {
@@ -58,7 +62,7 @@ test('changes are written two seconds after the first, or at quit', async () => 
   await call('chat-cache:set', 7, { cursor: 'late' })
   expect(existsSync(file('7'))).toBe(false)
   vi.advanceTimersByTime(100)
-  expect(readFileSync(file('7', 'chat.json'), 'utf8')).toBe('{"cursor":"late","conversations":[]}\n')
+  await written('7', '{"cursor":"late","conversations":[]}\n')
 
   await call('people-cache:set', 7, { people: [{ id: 3 }] })
   caches.flushPeopleCache()
@@ -67,18 +71,19 @@ test('changes are written two seconds after the first, or at quit', async () => 
   expect((await call('chat-cache:get', 7)).cursor).toBe('late')
 })
 
-test('a file that another program holds stays whole and is written later; the others are not held up', () => {
-  const cursorOf = (id: string) => JSON.parse(readFileSync(file(id, 'chat.json'), 'utf8')).cursor
+test('a file that another program holds stays whole and is written later; the others are not held up', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   caches.setChatCache(7, { cursor: 'old' })
   caches.flushChatCache()
   const lock = holdFile(file('7', 'chat.json'))
   for (const id of [7, 8]) caches.setChatCache(id, { cursor: 'new' })
-  vi.advanceTimersByTime(2000)
-  expect([cursorOf('7'), cursorOf('8')]).toEqual(['old', 'new'])
+  await written('8', /new/)
+  expect([lock.waitedMs, readFileSync(file('7', 'chat.json'), 'utf8')]).toEqual([
+    0,
+    expect.stringContaining('old'),
+  ])
   lock.release()
-  caches.flushChatCache()
-  expect(cursorOf('7')).toBe('new')
+  await written('7', /new/)
 })
 
 test('damaged files read as empty', async () => {
@@ -89,11 +94,14 @@ test('damaged files read as empty', async () => {
   expect(await call('chat-cache:get', 7)).toEqual({ cursor: null, conversations: [] })
 })
 
-test('a removed account leaves nothing behind, also not what was still to be written', async () => {
+test('a removed account leaves nothing behind, also not what was being written or still to be', async () => {
   for (const name of ['3', '7', '25', '007', 'notes']) mkdirSync(file(name), { recursive: true })
-  await call('chat-cache:set', 3, { cursor: 'c' })
-  await call('chat-cache:set', 12, { cursor: 'c' })
-  caches.pruneAccountCaches([7, 12])
+  for (const id of [3, 4, 12]) caches.setChatCache(id, { cursor: 'c' })
+  // The writes begin, and none can have ended yet.
   vi.advanceTimersByTime(2000)
-  expect(readdirSync(file()).toSorted()).toEqual(['007', '12', '7', 'notes'])
+  caches.setPeopleCache(3, { people: [] })
+  caches.pruneAccountCaches([7, 12])
+  await written('12', /c/)
+  await vi.advanceTimersByTimeAsync(2000)
+  await vi.waitFor(() => expect(readdirSync(file()).toSorted()).toEqual(['007', '12', '7', 'notes']))
 })

@@ -9,6 +9,7 @@ export function createCatalogApi({ base, fetch }: { base: () => string; fetch: F
     const response = await fetch(`${base()}${path}?${new URLSearchParams({ ...query })}`, {
       headers: { Accept: 'application/json' },
       credentials: 'omit',
+      cache: 'no-store',
       signal: AbortSignal.timeout(TIME_LIMIT),
     })
     if (!response.ok) throw new Error(`HTTP ${response.status}`)

@@ -6,6 +6,7 @@ import type { CatalogCache } from '../../bridge'
 import { startPlatform, type Platform } from '../../dev/platform'
 import { registryWithPages } from '../ipc/pages.fixture'
 import { holdFile } from '../system/locks.fixture'
+import { abandonWrites } from '../system/write-json'
 import { createCatalog, serveCatalog } from './index'
 import { catalogImageUrls, mediaHash } from './pictures'
 
@@ -52,10 +53,12 @@ const show = (url: string, method = 'GET') => catalog.media.serveMediaRequest(ne
 const media = (...names: string[]) => path.join(home, 'media', ...names)
 const pictures = () => readdirSync(media()).filter((name) => name !== 'index.json')
 const soon = (check: () => void) => vi.waitFor(check, 10_000)
-const allPicturesArrive = () =>
-  soon(() =>
-    expect(pictures().toSorted()).toEqual(catalogImageUrls(catalog.getCatalog()).map(mediaHash).toSorted()),
-  )
+/** The lists with their pictures. */
+const everythingArrives = () =>
+  soon(() => {
+    expect(readdirSync(home)).toContain('catalog.json')
+    expect(pictures().toSorted()).toEqual(catalogImageUrls(catalog.getCatalog()).map(mediaHash).toSorted())
+  })
 const requests = (start: string) => platform.controls.requests.filter(({ path }) => path.startsWith(start))
 const listGames = (...names: string[]) =>
   answers.set('/games?', () =>
@@ -74,6 +77,7 @@ afterEach(async () => {
   await platform.stop()
   // Joins the pictures that are still on their way to the disk.
   await catalog.media.prefetchMedia(catalog.getCatalog())
+  await abandonWrites(() => true)
   rmSync(home, { recursive: true })
 })
 
@@ -83,7 +87,7 @@ test('pages get the lists with pictures from the cache, also without the interne
   const [changed] = pushed
   expect(changed!.games.map(({ name }) => name)).toContain('群岛争霸')
   expect(await call('catalog:get')).toEqual(changed)
-  await allPicturesArrive()
+  await everythingArrives()
 
   platform.controls.down()
   start()
@@ -99,7 +103,7 @@ test('pages get the lists with pictures from the cache, also without the interne
 
 test('a refresh without changes only fetches pictures that are missing', async () => {
   await refresh()
-  await allPicturesArrive()
+  await everythingArrives()
   rmSync(path.join(home, 'catalog.json'))
   const [lost, empty] = pictures()
   rmSync(media(lost!))
@@ -126,6 +130,7 @@ test('files that were cut off count as empty, and everything is fetched anew', a
   await refresh()
   const [first] = pushed
   await catalog.media.prefetchMedia(catalog.getCatalog())
+  await abandonWrites(() => true)
   for (const file of [path.join(home, 'catalog.json'), media('index.json')]) writeFileSync(file, '{"ga')
   start()
   expect(await call('catalog:get')).toMatchObject({ gamesVersion: null, games: [] })
@@ -137,6 +142,7 @@ test('files that were cut off count as empty, and everything is fetched anew', a
 test('a catalog whose file another program holds is written later', async () => {
   listGames('old')
   await refresh()
+  await everythingArrives()
   const stored = () => JSON.parse(readFileSync(path.join(home, 'catalog.json'), 'utf8')).gamesVersion
   const lock = holdFile(path.join(home, 'catalog.json'))
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -145,8 +151,7 @@ test('a catalog whose file another program holds is written later', async () => 
   await catalog.refreshCatalog()
   expect(stored()).toBe('old')
   lock.release()
-  vi.advanceTimersByTime(2000)
-  expect(stored()).toBe('new')
+  await soon(() => expect(stored()).toBe('new'))
 })
 
 test('what is no picture, or too large, is not there', async () => {
@@ -197,7 +202,7 @@ test('pictures that the catalog no longer shows go; downloads under way stay', a
   expect(pictures()).toContain(`${hash}.${process.pid}.tmp`)
   expect(pictures()).not.toContain(`${hash}.1.tmp`)
   expect(pictures()).not.toContain(new URL(old!.cover_url).hostname)
-  expect(readFileSync(media('index.json'), 'utf8')).not.toContain('old.svg')
+  await soon(() => expect(readFileSync(media('index.json'), 'utf8')).not.toContain('old.svg'))
 })
 
 test.each([

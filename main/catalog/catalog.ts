@@ -4,7 +4,6 @@ import type { CatalogReply } from '@vostrala/api/content'
 import type { CatalogCache } from '../../bridge'
 import { readTextSync } from '../system/locked-files'
 import { createSaver } from '../system/saver'
-import { writeFileAtomicSync } from '../system/write-json'
 import { createCatalogApi } from './api'
 import { createMediaCache, type Fetch } from './media'
 import { validateCatalog } from './validate'
@@ -45,8 +44,9 @@ export function createCatalog({ directory, fetch }: Deps) {
   let timer: NodeJS.Timeout | null = null
   let firstRefresh: NodeJS.Timeout | undefined
   const saver = createSaver({
+    file: filePath,
+    text: () => `${JSON.stringify(current)}\n`,
     delay: SAVE_AGAIN_DELAY,
-    write: () => writeFileAtomicSync(filePath(), `${JSON.stringify(current)}\n`),
     failure: '保存目录缓存失败',
   })
 

@@ -2,7 +2,6 @@ import path from 'node:path'
 import { isRecord, isText } from '../ipc/read'
 import { readTextSync } from '../system/locked-files'
 import { createSaver } from '../system/saver'
-import { writeFileAtomicSync } from '../system/write-json'
 
 interface MediaItem {
   url: string
@@ -31,8 +30,9 @@ export function createMediaIndex(folder: () => string) {
   let loaded: Map<string, MediaItem> | null = null
   const file = () => path.join(folder(), INDEX_FILE)
   const saver = createSaver({
+    file,
+    text: () => `${JSON.stringify(Object.fromEntries(loadMediaIndex()))}\n`,
     delay: SAVE_DELAY,
-    write: () => writeFileAtomicSync(file(), `${JSON.stringify(Object.fromEntries(loadMediaIndex()))}\n`),
     failure: '保存媒体缓存索引失败',
   })
 
@@ -66,6 +66,6 @@ export function createMediaIndex(folder: () => string) {
       }
     },
 
-    saveMediaIndex: saver.flush,
+    saveMediaIndex: saver.savePending,
   }
 }

@@ -39,9 +39,10 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     }
   }
 
+  /** Without the index, which may just be being written under another name. */
   function mediaFiles(): string[] {
     try {
-      return readdirSync(folder())
+      return readdirSync(folder()).filter((name) => !name.startsWith(INDEX_FILE))
     } catch {
       return []
     }
@@ -106,7 +107,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     /** Removes the pictures that the catalog no longer shows. */
     pruneMedia(catalog: CatalogCache) {
       const hashes = new Set(catalogImageUrls(catalog).map(mediaHash))
-      const kept = new Set([INDEX_FILE, ...hashes, ...[...running.keys()].map(temporaryName)])
+      const kept = new Set([...hashes, ...[...running.keys()].map(temporaryName)])
       for (const name of mediaFiles()) if (!kept.has(name)) remove(name)
       index.keepOnly(hashes)
       index.saveMediaIndex()

@@ -10,8 +10,7 @@ const machine: Omit<ClientMachine, 'kind' | 'env'> = {
   arch: 'x64',
   version: '1.0.0',
   appId: 'com.vostrala.client',
-  appPath: '/app',
-  shellResources: '/shell/resources',
+  clientResources: '/shell/resources',
   userData: '/data',
   apiOrigin: 'https://api.vostrala.com',
 }

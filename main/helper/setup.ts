@@ -35,9 +35,8 @@ export interface ClientMachine {
   version: string
   /** The product's reverse-domain identifier. */
   appId: string
-  appPath: string
-  /** Where a packaged client has its resources. */
-  shellResources: string
+  /** Packaged beside the client, in the repository `resources/`. */
+  clientResources: string
   userData: string
   apiOrigin: string
 }
@@ -59,14 +58,12 @@ function readDevSession({ kind, env }: ClientMachine) {
 
 /** Where the helper, the net core and their drivers lie. */
 function createResourceDir(machine: ClientMachine, edition: Edition): () => string {
-  const { kind, platform, env, appPath, shellResources } = machine
+  const { kind, platform, env, clientResources } = machine
   if (isInstalled(kind) && platform === 'win32') {
     let found: string | undefined
     return () => (found ??= systemInstallResourcesDir(edition, { env, exists: existsSync, runSync }))
   }
-  const folder = isInstalled(kind)
-    ? shellResources
-    : env.VSL_DEV_RESOURCE_DIR || path.join(appPath, 'resources')
+  const folder = (!isInstalled(kind) && env.VSL_DEV_RESOURCE_DIR) || clientResources
   return () => folder
 }
 

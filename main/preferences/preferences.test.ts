@@ -8,12 +8,18 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { registryWithPages } from '../ipc/pages.fixture'
 import { holdFile } from '../system/locks.fixture'
-import { createKeychain, createPreferencesStore, servePreferenceChannels } from './index'
+import {
+  createKeychain,
+  createPreferencesStore,
+  servePreferenceChannels,
+  type PreferencesStore,
+} from './index'
 import { migratePreferences } from './migrate'
 
 let folder: string
@@ -25,9 +31,20 @@ function reversed(bytes: Buffer) {
   return Buffer.from(bytes).reverse()
 }
 
-/** The client as it starts, with what the last run left on the disk. */
-const start = () =>
-  createPreferencesStore({
+const file = () => path.join(folder, 'preferences.json')
+let running: PreferencesStore | undefined
+
+/** Gives the file that the client leaves. */
+function quit() {
+  running?.flushPreferences()
+  running = undefined
+  return readFileSync(file(), 'utf8')
+}
+
+/** The client as it starts, with what the last one left on the disk. */
+function start() {
+  running?.flushPreferences()
+  running = createPreferencesStore({
     directory: () => folder,
     keychain: createKeychain({
       isEncryptionAvailable: () => keychainState !== 'unavailable',
@@ -36,14 +53,16 @@ const start = () =>
     }),
     onAccountsSaved,
   })
+  return running
+}
 
-const file = () => path.join(folder, 'preferences.json')
 const written = () => JSON.parse(readFileSync(file(), 'utf8')) as Record<string, unknown>
 const account = (id: number) => ({ id, nickname: `玩家${id}`, avatar_url: '', token: `token-${id}` })
 const signedIn = { token: 'token-1', accounts: [account(1), account(2)] }
 const resumeHash = 'a'.repeat(64)
 
 beforeEach(() => {
+  running = undefined
   folder = mkdtempSync(path.join(os.tmpdir(), 'vostrala-preferences-'))
   keychainState = 'open'
   onAccountsSaved.mockClear()
@@ -51,14 +70,15 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  rmSync(folder, { recursive: true })
+  // A write may still be under way.
+  return rm(folder, { recursive: true, maxRetries: 10 })
 })
 
 test('a sign-in outlives the client, and no secret stands on the disk', () => {
   const first = start()
   first.savePreferences(signedIn)
   first.setOnlineResume(2, resumeHash)
-  expect(readFileSync(file(), 'utf8')).not.toMatch(/token-|aaaa/)
+  expect(quit()).not.toMatch(/token-|aaaa/)
   const second = start()
   expect(second.getPreferences()).toEqual(first.getPreferences())
   expect(second.readOnlineResume(2)).toBe(resumeHash)
@@ -68,7 +88,7 @@ test('without a keychain a sign-in lasts as long as the client', () => {
   keychainState = 'unavailable'
   const without = start()
   expect(without.savePreferences({ token: 'token-3', accounts: [account(3)] }).token).toBe('token-3')
-  expect(readFileSync(file(), 'utf8')).not.toContain('token-')
+  expect(quit()).not.toContain('token-')
   expect(start().getPreferences()).toMatchObject({ token: null, accounts: [] })
 })
 
@@ -78,11 +98,12 @@ describe.each(['unavailable', 'throwing'] as const)('a keychain that is %s', (re
     const first = start()
     first.savePreferences(signedIn)
     first.setOnlineResume(2, resumeHash)
+    first.flushPreferences()
     keychainState = refusal
     return since === 'start' ? start() : first
   }
   function nextDay() {
-    expect(readFileSync(file(), 'utf8')).not.toMatch(/token-|aaaa/)
+    expect(quit()).not.toMatch(/token-|aaaa/)
     keychainState = 'open'
     return start()
   }
@@ -123,6 +144,7 @@ describe('a file that another program holds', () => {
   beforeEach(() => {
     vi.useFakeTimers()
     start().savePreferences({ ...signedIn, theme: 'light', gamePaths: { isles: '/isles' } })
+    quit()
   })
 
   test('for a moment is read all the same', () => {
@@ -162,17 +184,16 @@ describe('a file that another program holds', () => {
     expect(written().theme).toBe('auto')
   })
 
-  test.each(['by itself', 'at quit'])('gets the sign-out later: %s', (when) => {
+  test.each(['by itself', 'at quit'])('gets the sign-out later: %s', async (when) => {
     const store = start()
     const lock = holdFile(file(), { forMs: 600 })
     store.savePreferences({ token: null })
-    expect(lock.waitedMs).toBeLessThan(100)
-    vi.advanceTimersByTime(1000)
-    expect(written().tokenEnc).not.toBeNull()
+    await vi.advanceTimersByTimeAsync(500)
+    expect([lock.waitedMs, written().tokenEnc]).toEqual([0, expect.any(String)])
     if (when === 'at quit') store.flushPreferences()
     else {
       lock.release()
-      vi.advanceTimersByTime(2000)
+      await vi.waitFor(() => expect(written().tokenEnc).toBeNull())
     }
     expect(start().getPreferences().token).toBeNull()
   })
@@ -195,14 +216,14 @@ test('a list with an entry that is no account changes nothing; an account withou
 test('secrets that an older installation left in the open are sealed at the next start', () => {
   writeFileSync(file(), JSON.stringify({ ...signedIn, deviceId: 'd' }))
   expect(start().getPreferences()).toMatchObject(signedIn)
-  expect(readFileSync(file(), 'utf8')).not.toContain('token-')
+  expect(quit()).not.toContain('token-')
 })
 
 test.each(['', '{"theme": "li', '[]', 'null'])('a file that reads %j is put aside, not lost', (text) => {
   writeFileSync(file(), text)
   const { deviceId, theme } = start().getPreferences()
   expect(theme).toBe('dark')
-  expect(written().deviceId).toBe(deviceId)
+  expect(JSON.parse(quit()).deviceId).toBe(deviceId)
   expect(readFileSync(path.join(folder, 'preferences.unreadable.json'), 'utf8')).toBe(text)
 })
 
@@ -225,12 +246,13 @@ test('settings that make no sense take their defaults, the others stay', () => {
 
 test('a client that dies while it saves leaves the old file whole, and nothing that piles up', () => {
   start().savePreferences({ skippedVersion: 'old' })
-  const before = readFileSync(file(), 'utf8')
+  const before = quit()
   // A second name for the old bytes: a write in place would show through it.
   const old = path.join(folder, 'old')
   linkSync(file(), old)
   writeFileSync(`${file()}.tmp`, 'half a fi')
   start().savePreferences({ skippedVersion: 'new' })
+  quit()
   expect(readFileSync(old, 'utf8')).toBe(before)
   rmSync(old)
   expect(written().skippedVersion).toBe('new')
@@ -243,6 +265,7 @@ test.skipIf(process.platform === 'win32')('the file is for this user alone, what
   writeFileSync(file(), '{"deviceId":"d"}', { mode: 0o644 })
   symlinkSync(elsewhere, `${file()}.tmp`)
   start().savePreferences(signedIn)
+  quit()
   expect([statSync(file()).mode & 0o777, readFileSync(elsewhere, 'utf8')]).toEqual([0o600, 'untouched'])
 })
 
@@ -254,8 +277,10 @@ test('a member without a value changes nothing, and null does', () => {
   expect(start().getPreferences()).toEqual(merged)
 })
 
-test('a window that is dragged is written once a second, and at once when the client quits', () => {
+test('a window that is dragged is written once a second, and at once when the client quits', async () => {
   vi.useFakeTimers()
+  start().getPreferences()
+  quit()
   const store = start()
   const place = (x: number) => ({ bounds: { x, y: 0, width: 1000, height: 700 }, maximized: false })
   store.setWindowState(place(1))
@@ -263,9 +288,8 @@ test('a window that is dragged is written once a second, and at once when the cl
   store.setWindowState(place(2))
   expect(written()).not.toHaveProperty('window')
   vi.advanceTimersByTime(400)
-  expect(written().window).toEqual(place(2))
+  await vi.waitFor(() => expect(written().window).toEqual(place(2)))
   store.setWindowState(place(3))
-  store.flushPreferences()
   expect(start().getWindowState()).toEqual(place(3))
 })
 

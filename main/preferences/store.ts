@@ -5,7 +5,6 @@ import { normalizeNotificationPrefs } from '../../bridge/records/preferences'
 import { isRecord, isText } from '../ipc/read'
 import { PATIENT, type Patience } from '../system/locked-files'
 import { createSaver } from '../system/saver'
-import { writeFileAtomicSync } from '../system/write-json'
 import { readPreferencesFile } from './file'
 import type { Keychain } from './keychain'
 import { appliedMigrations, migratePreferences } from './migrate'
@@ -57,8 +56,13 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
   /** While the file could not be read, the client runs on defaults: these are the changes made to them since. */
   let changesSinceUnread: Partial<Preferences> | null = null
   const secrets = createSealedSecrets(keychain)
-  const saver = createSaver({ delay: SAVE_DELAY, write, failure: '[preferences] 保存设置失败' })
   const filePath = () => path.join(directory(), 'preferences.json')
+  const saver = createSaver({
+    file: filePath,
+    text: fileText,
+    delay: SAVE_DELAY,
+    failure: '[preferences] 保存设置失败',
+  })
 
   function fromFile(file: Record<string, unknown>): Held {
     secrets.takeFrom(file)
@@ -132,10 +136,10 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
     }
   }
 
-  function write(patience: Patience) {
+  function fileText(patience: Patience) {
     const state = load()
     if (changesSinceUnread) catchUp(state, changesSinceUnread, patience)
-    writeFileAtomicSync(filePath(), `${JSON.stringify(toFile(state), null, 2)}\n`, patience)
+    return `${JSON.stringify(toFile(state), null, 2)}\n`
   }
 
   function dropAccountsBut(state: Held, ids: number[]) {
@@ -178,6 +182,10 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       return [token ?? '', ...accounts.map((account) => account.token)]
     },
 
+    /** What waits for its time goes to the disk now, and nobody waits for it. */
+    savePending: saver.savePending,
+
+    /** Everything is on the disk afterwards: for the way out. */
     flushPreferences() {
       // The keychain may answer by now, and the token that the file still holds may have been revoked.
       if (secrets.wasRefused()) saver.saveSoon()

@@ -2,7 +2,12 @@ import { site } from '@vostrala/site'
 import type { Session } from 'electron'
 import { isAppFileUrl, isAppPageUrl } from '../runtime/url-policy'
 import { createPermissionRules, type PermissionDeps } from './permissions'
-import { buildContentSecurityPolicy, imageCacheControl, withContentSecurityPolicy } from './response-headers'
+import {
+  buildContentSecurityPolicy,
+  imageCacheControl,
+  withContentSecurityPolicy,
+  withPlainHeaders,
+} from './response-headers'
 
 export { pinUserAgent } from './user-agent'
 
@@ -27,10 +32,11 @@ export function installSessionHooks({ session, ...deps }: Deps) {
 
   session.webRequest.onHeadersReceived(({ url, responseHeaders = {} }, answer) => {
     const profile = deps.profile()
+    const plain = withPlainHeaders(responseHeaders)
     const headers =
       url.startsWith('file:') || isAppPageUrl(profile, url)
-        ? withContentSecurityPolicy(responseHeaders, buildContentSecurityPolicy(profile.kind, site))
-        : responseHeaders
+        ? withContentSecurityPolicy(plain, buildContentSecurityPolicy(profile.kind, site))
+        : plain
     answer({ responseHeaders: { ...headers, ...imageCacheControl(headers) } })
   })
 

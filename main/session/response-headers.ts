@@ -40,6 +40,18 @@ export function withContentSecurityPolicy(headers: Headers, policy: string): Hea
   return { ...Object.fromEntries(others), 'Content-Security-Policy': [policy] }
 }
 
+/**
+ * Servers put names and addresses into headers as they are. The shell can make no reply for the main process of a header
+ * with Chinese in it, and whoever has fetched it would wait for ever.
+ */
+export const withPlainHeaders = (headers: Headers): Headers =>
+  Object.fromEntries(
+    Object.entries(headers).map(([name, values]) => [
+      name,
+      values.map((value) => value.replace(/[^\0-\x7f]+/g, encodeURIComponent)),
+    ]),
+  )
+
 /** Pictures that come without a word on caching are kept for a week. */
 export function imageCacheControl(headers: Headers): Headers {
   const named = new Map(Object.entries(headers).map(([name, values]) => [name.toLowerCase(), values]))

@@ -84,6 +84,19 @@ test('every file gets our policy in place of its own; pages of the web keep thei
   expect(receive('https://www.vostrala.com/', own)).toEqual(own)
 })
 
+test('raw Chinese in a header arrives percent-encoded, whatever the header is for', () => {
+  const raw = {
+    'content-disposition': ['inline; filename="海报 1.png"'],
+    location: ['/图/é.png?a=%20'],
+    via: ['a', 'b'],
+  }
+  expect(install().receive('https://cdn.test/x', raw)).toEqual({
+    'content-disposition': ['inline; filename="%E6%B5%B7%E6%8A%A5 1.png"'],
+    location: ['/%E5%9B%BE/%C3%A9.png?a=%20'],
+    via: ['a', 'b'],
+  })
+})
+
 test.each([
   ['a picture', { 'content-type': ['image/png'] }, ['public, max-age=604800']],
   [

@@ -10,6 +10,8 @@ export type Patience = readonly number[]
 
 const pauses = (count: number, milliseconds: number): Patience => Array(count).fill(milliseconds)
 
+/** For work that stops the whole process and is repeated by itself. */
+export const ONCE: Patience = []
 /** For work that stops the whole process while it waits, and can be done again later. */
 export const BRIEF = pauses(5, 15)
 /** For work that stops nothing, or has no later chance. */
@@ -18,7 +20,7 @@ export const PATIENT = pauses(40, 25)
 const lockCodes: unknown[] = ['EBUSY', 'EPERM', 'EACCES']
 const isLocked = (error: unknown) => lockCodes.includes(errorCodeOf(error))
 
-function retrySync<Result>(action: () => Result, patience: Patience): Result {
+export function retrySync<Result>(action: () => Result, patience: Patience): Result {
   for (const pause of patience) {
     try {
       return action()

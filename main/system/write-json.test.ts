@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import fs, { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -21,6 +22,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.restoreAllMocks()
+  syncBuiltinESMExports()
   rmSync(folder, { recursive: true })
 })
 
@@ -58,6 +60,29 @@ test('a write that waits for a reader does not land on top of a later one', asyn
   await Promise.all([first, second])
   expect(readFileSync(file, 'utf8')).toBe('"second"')
 })
+
+test.each(['mkdir', 'open', 'rename'] as const)(
+  'an older write whose %s is still with the system does not land on top of a synchronous one',
+  async (call) => {
+    const original = fs.promises[call] as (...args: unknown[]) => Promise<unknown>
+    let letGo!: () => void
+    const held = new Promise<void>((resolve) => (letGo = resolve))
+    const handedOver = new Promise<void>((resolve) => {
+      vi.spyOn(fs.promises, call).mockImplementationOnce((async (...args: unknown[]) => {
+        resolve()
+        await held
+        return original(...args)
+      }) as never)
+    })
+    syncBuiltinESMExports()
+    const older = writeJsonAtomic(file, 'older')
+    await handedOver
+    writeFileAtomicSync(file, 'newer')
+    letGo()
+    await older
+    expect(onDisk()).toEqual([['receipt.json'], 'newer'])
+  },
+)
 
 test('a synchronous write outlasts a short reader', () => {
   holdFile(file, { forMs: 40 })

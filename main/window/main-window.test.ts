@@ -23,6 +23,7 @@ class FakeWindow extends EventEmitter {
   loadFile = vi.fn()
   loadURL = vi.fn()
   show = vi.fn()
+  focus = vi.fn()
   hide = vi.fn()
   destroy = vi.fn()
   setFullScreen = vi.fn()
@@ -43,7 +44,7 @@ interface Options {
 
 function open({ hideToTray = true, hasTray = true, saved = null, profile }: Options = {}) {
   const outside = {
-    app: { dock: { hide: vi.fn() } },
+    app: { dock: { hide: vi.fn(), show: vi.fn(), isVisible: vi.fn(() => true) }, focus: vi.fn() },
     shell: { openExternal: vi.fn(async () => {}) },
     dialog: { showMessageBox: vi.fn() },
   }
@@ -51,7 +52,7 @@ function open({ hideToTray = true, hasTray = true, saved = null, profile }: Opti
     getPreferences: () => ({ hideToTray }),
     getWindowState: () => saved,
     setWindowState: (next: WindowState | null) => void (saved = next),
-    flushPreferences: vi.fn(),
+    savePending: vi.fn(),
   }
   const screen = { getAllDisplays: () => [display], getPrimaryDisplay: () => display }
   const windows = createMainWindowService({
@@ -74,7 +75,7 @@ test.each([
   const { windows, window, preferences } = open(options)
   if (isQuitting) windows.markQuitting()
   expect([isPrevented(window, 'close'), window.hide.mock.calls.length > 0]).toEqual([hides, hides])
-  expect(preferences.flushPreferences).toHaveBeenCalled()
+  expect(preferences.savePending).toHaveBeenCalled()
 })
 
 test('a full screen is left before the window hides, and the Dock icon goes with it', () => {
@@ -85,6 +86,13 @@ test('a full screen is left before the window hides, and the Dock icon goes with
   window.state.fullScreen = false
   window.emit('leave-full-screen')
   expect([window.hide.mock.calls.length, app.dock.hide.mock.calls.length]).toEqual([1, 1])
+})
+
+test.each([true, false])('the window is shown; its Dock icon was there: %s', async (isThere) => {
+  const { windows, window, app } = open()
+  app.dock.isVisible.mockReturnValue(isThere)
+  await windows.showMainWindow()
+  expect([app.dock.show.mock.calls.length, window.focus.mock.calls.length]).toEqual([isThere ? 0 : 1, 1])
 })
 
 test('it comes back maximised, and neither a full screen nor the task bar is remembered as its place', () => {

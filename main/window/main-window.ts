@@ -62,7 +62,7 @@ export function createMainWindowService(deps: Deps) {
     window.on('leave-full-screen', remember)
     window.on('close', () => {
       remember()
-      preferences.flushPreferences()
+      preferences.savePending()
     })
   }
 
@@ -124,7 +124,7 @@ export function createMainWindowService(deps: Deps) {
   function createMainWindow({ resetBounds = false } = {}): BrowserWindow {
     if (resetBounds) {
       preferences.setWindowState(null)
-      preferences.flushPreferences()
+      preferences.savePending()
     }
     const restored = restoreWindowBounds(
       preferences.getWindowState(),
@@ -192,7 +192,8 @@ export function createMainWindowService(deps: Deps) {
   async function showMainWindow() {
     const window = getMainWindow()
     if (!window || quitting) return
-    if (platform === 'darwin') await app.dock?.show()
+    // Shown anew, an icon that is there takes the keyboard from the window for a moment.
+    if (platform === 'darwin' && !app.dock?.isVisible()) await app.dock?.show()
     if (window.isDestroyed()) return
     if (window.isMinimized()) window.restore()
     window.show()
@@ -220,7 +221,7 @@ export function createMainWindowService(deps: Deps) {
         if (window.isMinimized()) window.restore()
         window.setBounds(centredBounds(DEFAULT_SIZE, screen.getPrimaryDisplay(), MINIMUM_SIZE))
         preferences.setWindowState(windowState(window))
-        preferences.flushPreferences()
+        preferences.savePending()
       })
     },
 

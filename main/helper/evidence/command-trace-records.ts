@@ -27,12 +27,13 @@ const NATIVE_STAGES: unknown[] = [
   'system_query',
 ]
 
-/** Newest first. */
-export const traceFiles = (names: string[]): string[] =>
-  names
-    .filter((name) => FILE_NAME.test(name))
-    .toSorted()
-    .toReversed()
+/** Newest first. What bears a date to come was written before the user put the clock back, and counts as the oldest. */
+export function traceFiles(names: string[]): string[] {
+  const now = String(Date.now())
+  const files = names.filter((name) => FILE_NAME.test(name)).toSorted()
+  const past = files.filter((name) => name.slice(0, 13) <= now)
+  return [...past.toReversed(), ...files.slice(past.length)]
+}
 
 export const readAttemptId = (id: unknown): string | null => (isText(id) && UUID.test(id) ? id : null)
 

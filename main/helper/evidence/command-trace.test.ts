@@ -1,4 +1,4 @@
-import { appendFile, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -6,13 +6,13 @@ import type { ProcessRunner, RunResult } from '../../system/process-runner'
 import { createCommandTraces } from './command-trace'
 
 // By path Windows may tell more digits of a volume's number than by handle.
-vi.mock(import('node:fs'), async (original) => {
+vi.mock(import('node:fs/promises'), async (original) => {
   const fs = await original()
-  function lstatSync(file: string) {
-    const stat = fs.lstatSync(file, { bigint: true })
+  async function lstat(file: string) {
+    const stat = await fs.lstat(file, { bigint: true })
     return Object.assign(stat, { dev: stat.dev + (1n << 40n) })
   }
-  return { ...fs, lstatSync: lstatSync as typeof fs.lstatSync }
+  return { ...fs, lstat: lstat as typeof fs.lstat }
 })
 
 const ATTEMPT = '8f1c7a90-0000-4000-8000-00000000abcd'
@@ -87,13 +87,25 @@ test('gives back what was written down, and no line that somebody added', async 
   await expect(createCommandTraces('darwin', {}).readHelperCommandTraces(signal)).resolves.toBeNull()
 })
 
+test('what was written while the clock was ahead hides no later run', async () => {
+  await mkdir(folder, { recursive: true })
+  for (let count = 0; count < 32; count++)
+    await writeFile(path.join(folder, `${Date.now() + 1e9 + count}-${ATTEMPT}.jsonl`), '')
+  const traces = createCommandTraces('win32', { LOCALAPPDATA: data })
+  await traces.spawnTracedHelperCommand('version', finish(), 'helper.exe', ['version'], options)
+  const { signal } = new AbortController()
+  expect((await traces.readHelperCommandTraces(signal))?.commands).toHaveLength(1)
+})
+
 test('keeps the newest files, and writes through no link', async () => {
   const traces = createCommandTraces('win32', { LOCALAPPDATA: data })
   const repair = finish()
-  for (let count = 0; count < 112; count++)
-    await traces.spawnTracedHelperCommand('repair', repair, 'helper.exe', ['repair'], options)
+  await mkdir(folder, { recursive: true })
+  const old = Array.from({ length: 100 }, (_, day) => `${1e12 + day}-${ATTEMPT}.jsonl`)
+  for (const name of old) await writeFile(path.join(folder, name), '')
+  await traces.spawnTracedHelperCommand('repair', repair, 'helper.exe', ['repair'], options)
   expect(repair.mock.calls[0]![2].env).toBeUndefined()
-  expect((await readdir(folder)).length).toBeLessThan(112)
+  expect(await readdir(folder)).toEqual([...old.slice(5), expect.any(String)])
 
   const victim = path.join(data, 'victim')
   await writeFile(victim, '')

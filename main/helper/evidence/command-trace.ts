@@ -1,16 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  fsyncSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  rmSync,
-  writeSync,
-} from 'node:fs'
+import { constants } from 'node:fs'
+import { lstat, mkdir, open, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { errorCodeOf } from '../../system/error-code'
 import type { ProcessRunner, RunOptions, RunResult } from '../../system/process-runner'
@@ -24,11 +14,12 @@ import {
   type HelperCommandTraces,
 } from './command-trace-records'
 
-interface HelperCommandTrace {
+export interface HelperCommandTrace {
   /** Tells the helper program under which id to add its own lines; null for commands that ask for elevation. */
   nativeEnvironment: { VSL_DESKTOP_HELPER_TRACE: string } | null
   spawned(pid: number | undefined): void
-  finished(error?: unknown): void
+  /** Resolves when that is written down. */
+  finished(error?: unknown): Promise<void>
 }
 
 const KEPT_FILES = 95
@@ -38,24 +29,24 @@ const PRUNE_EVERY = 16
 const SAFE_OPEN = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 /** Other programs of the user can reach the file, so it may have been swapped for a link or a pipe meanwhile. */
-function append(file: string, record: object, flags: number) {
+async function append(file: string, record: object, flags: number) {
   const line = `${JSON.stringify(record)}\n`
-  const known = flags & constants.O_EXCL ? null : lstatSync(file, { bigint: true })
-  const descriptor = openSync(file, flags | constants.O_WRONLY | SAFE_OPEN, 0o600)
+  const known = flags & constants.O_EXCL ? null : await lstat(file, { bigint: true })
+  const handle = await open(file, flags | constants.O_WRONLY | SAFE_OPEN, 0o600)
   try {
-    const opened = fstatSync(descriptor, { bigint: true })
+    const opened = await handle.stat({ bigint: true })
     const isOurs = !known || (known.isFile() && isSameFile(known, opened))
     if (!isOurs || Number(opened.size) + Buffer.byteLength(line) > MAX_TRACE_BYTES) return
-    writeSync(descriptor, line)
-    fsyncSync(descriptor)
+    await handle.writeFile(line)
+    await handle.sync()
   } finally {
-    closeSync(descriptor)
+    await handle.close()
   }
 }
 
-function prune(folder: string) {
-  for (const name of traceFiles(readdirSync(folder)).slice(KEPT_FILES))
-    rmSync(path.join(folder, name), { force: true })
+async function prune(folder: string) {
+  for (const name of traceFiles(await readdir(folder)).slice(KEPT_FILES))
+    await rm(path.join(folder, name), { force: true })
 }
 
 export type CommandTraces = ReturnType<typeof createCommandTraces>
@@ -69,41 +60,35 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
   let attemptSource: () => string | null = () => null
   let opened = 0
 
-  function openHelperCommandTrace(command: HelperCommand): HelperCommandTrace | null {
+  /** To be awaited before the run: the helper program adds its lines to the file that is made here. */
+  async function openHelperCommandTrace(command: HelperCommand): Promise<HelperCommandTrace | null> {
     if (!folder) return null
     const operationId = `${String(Date.now()).padStart(13, '0')}-${randomUUID()}`
     const file = path.join(folder, `${operationId}.jsonl`)
-    let attemptId: string | null
+    const attemptId = readAttemptId(attemptSource())
     let child: number | undefined
     let isFinished = false
+    let written = Promise.resolve()
 
-    const write = (phase: string, more: object = {}, flags = constants.O_APPEND) =>
-      append(
-        file,
-        {
-          at: new Date().toISOString(),
-          phase,
-          command,
-          operation_id: operationId,
-          parent_pid: process.pid,
-          attempt_id: attemptId,
-          ...more,
-        },
-        flags,
-      )
-    const tryWrite = (phase: string, more: object) => {
-      try {
-        write(phase, more)
-      } catch {
-        // A trace that can't be written must not disturb the run.
-      }
+    const record = (phase: string, more: object = {}) => ({
+      at: new Date().toISOString(),
+      phase,
+      command,
+      operation_id: operationId,
+      parent_pid: process.pid,
+      attempt_id: attemptId,
+      ...more,
+    })
+    /** One after the other. A trace that can't be written must not disturb the run. */
+    function add(line: object) {
+      written = written.then(() => append(file, line, constants.O_APPEND)).catch(() => {})
+      return written
     }
 
     try {
-      mkdirSync(folder, { recursive: true, mode: 0o700 })
-      if (opened++ % PRUNE_EVERY === 0) prune(folder)
-      attemptId = readAttemptId(attemptSource())
-      write('launch', {}, constants.O_CREAT | constants.O_EXCL)
+      await mkdir(folder, { recursive: true, mode: 0o700 })
+      if (opened++ % PRUNE_EVERY === 0) await prune(folder)
+      await append(file, record('launch'), constants.O_CREAT | constants.O_EXCL)
     } catch {
       return null
     }
@@ -112,17 +97,19 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
       nativeEnvironment: isElevated ? null : { VSL_DESKTOP_HELPER_TRACE: operationId },
       spawned(pid) {
         child = pid
-        if (pid !== undefined) tryWrite('spawned', { pid })
+        if (pid !== undefined) void add(record('spawned', { pid }))
       },
       finished(error) {
-        if (isFinished) return
+        if (isFinished) return written
         isFinished = true
         const code = errorCodeOf(error)
-        tryWrite('finished', {
-          pid: child,
-          result: error ? 'failed' : 'ok',
-          ...(code !== undefined && { error_code: code }),
-        })
+        return add(
+          record('finished', {
+            pid: child,
+            result: error ? 'failed' : 'ok',
+            ...(code !== undefined && { error_code: code }),
+          }),
+        )
       },
     }
   }
@@ -146,14 +133,14 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
       args: string[],
       options: RunOptions,
     ): Promise<RunResult> {
-      const trace = openHelperCommandTrace(command)
+      const trace = await openHelperCommandTrace(command)
       const native = trace?.nativeEnvironment
       const result = await run(file, args, {
         ...options,
         ...(native && { env: { ...(options.env ?? env), ...native } }),
         onSpawn: (pid) => trace?.spawned(pid),
       })
-      trace?.finished(result.error)
+      await trace?.finished(result.error)
       return result
     },
   }

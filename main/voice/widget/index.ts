@@ -9,11 +9,7 @@ import { createVoiceWidgetWindow, type WidgetWindow, type WindowDeps } from './w
 interface Deps extends WindowDeps {
   preferences: Pick<
     PreferencesStore,
-    | 'getPreferences'
-    | 'savePreferences'
-    | 'flushPreferences'
-    | 'getVoiceWidgetPosition'
-    | 'setVoiceWidgetPosition'
+    'getPreferences' | 'savePreferences' | 'savePending' | 'getVoiceWidgetPosition' | 'setVoiceWidgetPosition'
   >
   isQuitting: () => boolean
 }
@@ -69,7 +65,7 @@ export function createVoiceWidget(deps: Deps) {
     // A quitting client closes every window: that is not the user switching the widget off.
     if (prefs().enabled && !deps.isQuitting())
       preferences.savePreferences({ voiceWidget: { ...prefs(), enabled: false } })
-    preferences.flushPreferences()
+    preferences.savePending()
   }
 
   function openVoiceWidget() {
@@ -94,13 +90,13 @@ export function createVoiceWidget(deps: Deps) {
     if (!ending) return
     widget = null
     ending.destroy()
-    preferences.flushPreferences()
+    preferences.savePending()
   }
 
   /** There is no window to move: the switch that completes the gesture has just ended one, or is about to open one. */
   function resetVoiceWidgetPosition() {
     preferences.setVoiceWidgetPosition(null)
-    preferences.flushPreferences()
+    preferences.savePending()
   }
 
   return {

@@ -86,7 +86,7 @@ async function start(chosen: Partial<VoiceWidgetPrefs> = {}, platform: NodeJS.Pl
     preferences: {
       getPreferences: () => ({ theme: 'dark', voiceWidget: prefs }) as never,
       savePreferences: (patch) => (prefs = patch.voiceWidget!) as never,
-      flushPreferences() {},
+      savePending() {},
       getVoiceWidgetPosition: () => place,
       setVoiceWidgetPosition: (next) => void (place = next),
     },
