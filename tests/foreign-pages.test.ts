@@ -98,6 +98,23 @@ test('the platform and the payment gateway get a User-Agent in ASCII', async () 
     expect(headers['user-agent'], path).toMatch(/^[ -~]*vostrala[ -~]+$/i)
 })
 
+/** The pages to which the main process sends what it tells every window. */
+const hearers = () =>
+  client.evaluate(({ BrowserWindow, powerMonitor }) => {
+    const heard: string[] = []
+    const pages = BrowserWindow.getAllWindows().map(({ webContents }) => webContents)
+    for (const page of pages) page.send = () => void heard.push(page.getURL())
+    powerMonitor.emit('resume')
+    for (const page of pages) Reflect.deleteProperty(page, 'send')
+    return heard
+  })
+
+test('a payment window hears nothing of the client', async () => {
+  const shown = (await client.desktop.windows()).map(({ url }) => url)
+  expect(shown).toContainEqual(expect.stringContaining('/gateway.do'))
+  expect(await hearers()).toEqual([page.url()])
+})
+
 // Last, since the main window stays there.
 test('a foreign page that came into the main window all the same finds every channel closed', async () => {
   await client.evaluate(({ BrowserWindow }) =>
@@ -112,4 +129,5 @@ test('a foreign page that came into the main window all the same finds every cha
     ),
   )
   expect(answers).toEqual(['无效窗口', '无效窗口'])
+  expect(await hearers()).toEqual([])
 })

@@ -5,10 +5,13 @@ import path from 'node:path'
 import { extractAll } from '@electron/asar'
 import { brand } from '@vostrala/site/brand'
 import { expect, onTestFinished, test } from 'vitest'
+import type { MainWindowBridge } from '../bridge'
 import { daemonIdentity, daemonPlist } from '../main/helper/evidence/launchd'
 import { APP_ID } from '../main/runtime/app-id'
 import { pack } from '../scripts/package/pack'
 import { startClient } from './client'
+
+declare const vostrala: MainWindowBridge
 
 /** The files of a desktop shell for macOS that packing changes, with next to nothing in them. */
 async function hollowShell(folder: string) {
@@ -63,3 +66,29 @@ test('a packed client needs nothing but its own files', async () => {
   const packed = path.join(application, 'node_modules')
   expect(found).toEqual([expect.stringContaining(packed), expect.stringContaining(packed), null])
 }, 180_000)
+
+test.each([
+  ['development', 'production'],
+  ['preview', 'preview'],
+])(
+  "an installed client that runs as %s shows its own pages and leaves a developer's helper alone",
+  async (runtime, kind) => {
+    const client = await startClient({
+      installedResources: path.resolve('resources'),
+      platform: 'darwin',
+      withHelper: true,
+      env: {
+        VSL_CLIENT_RUNTIME: runtime,
+        VSL_BUILD_MODE: 'development',
+        VSL_RENDERER_URL: 'http://127.0.0.1:9/',
+        VOSTRALA_OVERLAY_MOCK: '1',
+      },
+    })
+    onTestFinished(client.stop)
+    const page = await client.signIn()
+    expect(client.output()).toContain(`runtime=${kind} renderer=file:`)
+    const { overlayInfo, overlayBackends } = await page.evaluate(() => vostrala.app.info())
+    expect(overlayInfo).toMatchObject({ helperConnected: false, coreInstalled: false })
+    expect(overlayBackends).toHaveLength(1)
+  },
+)

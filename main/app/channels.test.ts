@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import * as electron from 'electron'
@@ -19,7 +20,8 @@ import { createServices } from './services'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-channels-'))
 electron.app.setPath('userData', folder)
-afterAll(() => rmSync(folder, { recursive: true, force: true }))
+// Preferences may still be on their way to the disk.
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
 afterEach(() => {
   vi.restoreAllMocks()
   for (const shared of [electron.app, electron.powerMonitor, electron.screen]) shared.removeAllListeners()

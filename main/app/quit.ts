@@ -99,7 +99,8 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
     prepareInstall: wayOut.leaveForUpdate,
     onInstallFailed(message: string) {
       wayOut.leave('restart')
-      dialog.showErrorBox('更新安装失败', `安装程序未能启动，沃斯拉将以当前版本重新打开。\n${message}`)
+      console.warn('[client] 安装程序未能启动', message)
+      dialog.showErrorBox('更新安装失败', '安装程序未能启动，沃斯拉将以当前版本重新打开。')
     },
   }
 }

@@ -3,7 +3,7 @@ import { brand, copyrightNotice } from '@vostrala/site/brand'
 import * as electron from 'electron'
 import { mediaScheme } from '../catalog'
 import type { MainErrors } from '../errors'
-import { push } from '../ipc/push'
+import { limitPushes, push } from '../ipc/push'
 import { createIpcRegistry } from '../ipc/registry'
 import { findDeepLink, registerUrlSchemeClient } from '../links'
 import { APP_ID } from '../runtime/app-id'
@@ -89,12 +89,14 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   registerUrlSchemeClient(app, { isDefaultApp: defaultApp, execPath })
   configureErrorReports(errors, services)
 
+  const isAppPage = (url: string) => isAppPageUrl(services.profile(), url)
+  limitPushes(isAppPage)
   const registry = createIpcRegistry(electron.ipcMain, {
     windowOf: (contents) => BrowserWindow.fromWebContents(contents),
     mainWindow: windows.getMainWindow,
     voiceWidget: voiceWidget.getWindow,
     all: () => BrowserWindow.getAllWindows(),
-    isAppPage: (url) => isAppPageUrl(services.profile(), url),
+    isAppPage,
   })
   const menu = installAppMenu({
     Menu: electron.Menu,

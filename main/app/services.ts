@@ -12,6 +12,7 @@ import { createDeepLinks } from '../links'
 import { createOverlays, overlayInfo } from '../overlay'
 import { createKeychain, createPreferencesStore } from '../preferences'
 import { APP_ID } from '../runtime/app-id'
+import { clientResources } from '../runtime/paths'
 import type { RuntimeProfile } from '../runtime/profile'
 import { isAppPageUrl } from '../runtime/url-policy'
 import { runProcess } from '../system/process-runner'
@@ -61,8 +62,7 @@ export function createServices(profile: () => RuntimeProfile) {
     env: process.env,
     version,
     appId: APP_ID,
-    appPath: app.getAppPath(),
-    shellResources: process.resourcesPath,
+    clientResources: clientResources(app.isPackaged),
     userData: directory(),
     apiOrigin: site.apiOrigin,
   })

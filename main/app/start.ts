@@ -3,6 +3,7 @@ import * as electron from 'electron'
 import { mediaScheme } from '../catalog'
 import { createMainErrors, installProcessErrorHandlers } from '../errors'
 import { findDeepLink } from '../links'
+import { forgetDevelopmentVariables } from '../runtime/development-variables'
 import {
   instanceLockData,
   quitsWhenAllWindowsClosed,
@@ -47,6 +48,7 @@ function leaveToRunningClient({ kind }: RuntimeProfile) {
 /** Everything that has to happen before the shell is ready. */
 export function startClient() {
   guardStdStreams()
+  if (app.isPackaged) forgetDevelopmentVariables(process.env)
   let profile = resolveRuntimeProfile({
     isPackaged: app.isPackaged,
     declared: process.env.VSL_CLIENT_RUNTIME,

@@ -93,7 +93,7 @@ export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windo
       })
     },
 
-    /** To every open window; windows without a bridge ignore it. */
+    /** To every open window that shows one of the client's own pages. */
     broadcastToWindows<Name extends keyof PushTypes>(
       channel: Name,
       ...payload: PushTypes[Name] extends void ? [] : [PushTypes[Name]]

@@ -1,0 +1,12 @@
+/** Every variable of the client's own but the two that users may set, and the network that is only played. */
+const DEVELOPMENT = /^(?:VSL_(?!CLIENT_RUNTIME$|UPDATE_CHANNEL$)\w*|VOSTRALA_OVERLAY_MOCK)$/i
+
+/**
+ * They show other pages, name another helper and other files, all under the client's signature and with its rights,
+ * and any program of the user can set them. An installed client takes them out of its environment before anything
+ * reads that, so nobody has to ask again.
+ */
+export function forgetDevelopmentVariables(env: NodeJS.ProcessEnv) {
+  for (const name of Object.keys(env)) if (DEVELOPMENT.test(name)) delete env[name]
+  if (env.VSL_CLIENT_RUNTIME === 'development') delete env.VSL_CLIENT_RUNTIME
+}
