@@ -10,8 +10,8 @@ export function serveLinks(registry: IpcRegistry, links: DeepLinks, codes: Clipb
   })
   registry.handle('app:copy-text', {
     from: 'anyone',
-    read: (text) => (isText(text) ? [text] : refuse('不是文本')),
-    run: ([text]) => codes.copyText(text),
+    read: (text, isInvite) => (isText(text) ? [text, isInvite === true] : refuse('不是文本')),
+    run: ([text, isInvite]) => codes.copyText(text, isInvite),
   })
   registry.handle('app:take-join-code', { from: 'anyone', run: codes.takeJoinCode })
 }

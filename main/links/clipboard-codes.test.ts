@@ -32,15 +32,17 @@ test.each([
   expect(clipboard.text).toBe(code ? '' : text)
 })
 
-test('an invite copied in this client stays for others, until another text takes its place', async () => {
+test('the user’s own invite stays for others, until another text takes its place', async () => {
   const clipboard = clipboardWith('')
   const codes = createClipboardCodes(clipboard)
-  await codes.copyText(invite)
+  await codes.copyText(invite, true)
   clipboard.text = invite.replaceAll('\n', '\r\n')
   expect(await codes.takeJoinCode()).toBeNull()
   expect(clipboard.text).not.toBe('')
   clipboard.text = '[[vsl:other1:]]'
   expect(await codes.takeJoinCode()).toMatchObject({ roomCode: 'OTHER1' })
+  await codes.copyText(invite)
+  expect(await codes.takeJoinCode()).toMatchObject({ roomCode: 'AB12' })
 })
 
 test('a clipboard that cannot be read holds no code', async () => {

@@ -9,18 +9,20 @@ const withPlainLineEnds = (text: string) => text.replaceAll('\r\n', '\n')
 
 /** What the page puts on the clipboard, and the codes that others' texts bring in on it. */
 export function createClipboardCodes(clipboard: Pick<Clipboard, 'readText' | 'writeText'>) {
-  let copied = ''
+  /** The user's own, as long as it is the last text copied in this client. */
+  let invite = ''
 
   return {
-    async copyText(text: string) {
-      copied = withPlainLineEnds(text)
+    /** An invite is the user's own, made to be sent to others; any other text may hold somebody else's. */
+    async copyText(text: string, isInvite = false) {
+      invite = isInvite ? withPlainLineEnds(text) : ''
       await clipboard.writeText(text)
     },
 
     async takeJoinCode(): Promise<JoinCode | null> {
       const text = await clipboard.readText().catch(() => '')
-      // An invite that the user has just copied is for others: it must stay, and nobody joins their own room.
-      if (withPlainLineEnds(text) === copied) return null
+      // The user's own invite is for others: it must stay, and nobody joins their own room.
+      if (withPlainLineEnds(text) === invite) return null
       const code = parseJoinCode(text)
       // Emptied, so that the same code isn't offered again.
       if (code) await clipboard.writeText('').catch(() => {})
