@@ -183,6 +183,22 @@ test('a platform that has had enough gets nothing for an hour', async () => {
   })
 })
 
+test.each([429, 500])(
+  'a clock that was ahead when the platform said %i holds no report up',
+  async (status) => {
+    platform = () => new Response('', { status })
+    const now = Date.now()
+    vi.setSystemTime(now + DAY)
+    const store = start()
+    await repair(store)
+    await soon(async () => expect((await onlyReceipt()).delivery.last_status).toBe(status))
+    platform = accept
+    vi.setSystemTime(now)
+    await store.resume()
+    expect((await onlyReceipt()).delivery.report_id).toBeTruthy()
+  },
+)
+
 test('a report never travels under another account’s name', async () => {
   const sending = new Promise<AbortSignal>((resolve) => {
     platform = (_id, signal) => {

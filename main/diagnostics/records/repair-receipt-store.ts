@@ -2,6 +2,7 @@ import path from 'node:path'
 import type { RepairOrigin, RepairProgressEvent, RepairResult } from '../../../bridge'
 import type { AccountStoreDeps } from '../context'
 import { createFlushable, createOperationQueue } from '../operation-queue'
+import { isPausedUntil } from '../paused-until'
 import { postDiagnosticReport } from '../post-report'
 import { reportOwner } from '../report-owner'
 import type { AccountScope } from '../shapes'
@@ -23,10 +24,10 @@ const MAX_LISTED = 256
 const MAX_IN_SNAPSHOT = 8
 const RETENTION_MS = 604_800_000
 const UPLOAD_LIMIT_MS = 20_000
+const LONGEST_DELAY = 3_600_000
 /** After the first, the second, the third and every later attempt. */
-const RETRY_DELAYS = [60_000, 300_000, 900_000, 3_600_000]
+const RETRY_DELAYS = [60_000, 300_000, 900_000, LONGEST_DELAY]
 const TOO_MANY_REQUESTS = 429
-const REFUSED_DELAY = 3_600_000
 
 interface Deps extends AccountStoreDeps, EvidenceSources {
   /** Which edition's service is repaired. */
@@ -146,18 +147,18 @@ export function createRepairReceiptStore(deps: Deps) {
     if (!owner) return
     const { account, session, isCurrent } = owner
     const receipts = await list(account)
+    const isWaiting = ({ delivery }: RepairReceipt) => isPausedUntil(delivery.next_at, LONGEST_DELAY)
     const isRefused = receipts.some(
-      ({ delivery }) => delivery.last_status === TOO_MANY_REQUESTS && delivery.next_at > Date.now(),
+      (file) => file.delivery.last_status === TOO_MANY_REQUESTS && isWaiting(file),
     )
     const next = receipts.find(
-      ({ receipt, delivery }) =>
-        !active.has(receipt.id) && !delivery.report_id && delivery.next_at <= Date.now(),
+      (file) => !active.has(file.receipt.id) && !file.delivery.report_id && !isWaiting(file),
     )
     if (!next || isRefused || !isCurrent()) return
 
     await completeLate(next)
     const { receipt, delivery } = next
-    delivery.next_at = Date.now() + (RETRY_DELAYS[delivery.attempts] ?? RETRY_DELAYS.at(-1)!)
+    delivery.next_at = Date.now() + (RETRY_DELAYS[delivery.attempts] ?? LONGEST_DELAY)
     delivery.attempts++
     // Before it is sent: a client that dies on the way must not send it again and again.
     await save(account, next)
@@ -173,7 +174,7 @@ export function createRepairReceiptStore(deps: Deps) {
         fetch,
       })
       delivery.last_status = answer.status
-      if (answer.status === TOO_MANY_REQUESTS) delivery.next_at = Date.now() + REFUSED_DELAY
+      if (answer.status === TOO_MANY_REQUESTS) delivery.next_at = Date.now() + LONGEST_DELAY
       if (answer.ok && Object(answer.reply).id === receipt.id) {
         delivery.report_id = receipt.id
         delivery.uploaded_at = new Date().toISOString()

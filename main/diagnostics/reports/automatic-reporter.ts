@@ -1,5 +1,6 @@
 import type { OverlayJoinReport } from '../../../bridge'
 import type { DiagnosticContext } from '../context'
+import { isPausedUntil } from '../paused-until'
 import type { IncidentJournal } from '../records/incident-journal'
 import type { Fields } from '../shapes'
 import { discoveryEvidenceEligible } from './automatic/discovery-evidence'
@@ -29,11 +30,8 @@ export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps)
   const reportedRooms = new Set<string>()
 
   function takeTurn(kind: keyof typeof nextAt, isUrgent = false): boolean {
-    const now = Date.now()
-    const pause = nextAt[kind] - now
-    // A pause longer than `SPACING_MS` was set before the user put the clock back. Kept, it could last for days.
-    if (pause > 0 && pause <= SPACING_MS && !isUrgent) return false
-    nextAt[kind] = now + SPACING_MS
+    if (isPausedUntil(nextAt[kind], SPACING_MS) && !isUrgent) return false
+    nextAt[kind] = Date.now() + SPACING_MS
     return true
   }
 

@@ -2,6 +2,7 @@ import type { OverlayQualityRecord } from '../../../bridge'
 import type { OverlayHistorySnapshot } from '../../overlay'
 import { untilAborted } from '../../system/until-aborted'
 import type { DiagnosticContext } from '../context'
+import { isPausedUntil } from '../paused-until'
 import type { Fields } from '../shapes'
 import type { FeedbackSpool } from './feedback-spool'
 import { isQualityAnomalous } from './quality/anomaly'
@@ -140,9 +141,7 @@ export function createQualityWindowCapture({ spool, context, history, identity }
         owner.epoch === record.epoch &&
         owner.core === record.core_attempt_id
       if (!isOfNow) return
-      const pause = (nextAt.get(owner.account) ?? 0) - Date.now()
-      // A pause longer than `SPACING_MS` was set before the user put the clock back. Kept, it could last for days.
-      if (pause > 0 && pause <= SPACING_MS) return
+      if (isPausedUntil(nextAt.get(owner.account) ?? 0, SPACING_MS)) return
       isOpening = true
       void open(owner, record).finally(() => (isOpening = false))
     },

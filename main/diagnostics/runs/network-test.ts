@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { networkTestStageKeys, type NetworkTestReport, type OnlineSession } from '../../../bridge'
 import { refuse } from '../../ipc/registry'
 import { withinLimit } from '../../system/time-limit'
+import { isPausedUntil } from '../paused-until'
 import { uploadDiagnosticReport } from '../reports/upload'
 import type { Fields } from '../shapes'
 import { runIsolatedTest, type IsolatedTest, type TestSurroundings } from './isolated-test'
@@ -210,7 +211,9 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
       for (const [id, test] of pendingUploads)
         if (!isSignedIn(test) || isExpired(test)) pendingUploads.delete(id)
       if (busy()) return
-      const due = [...pendingUploads.values()].find(({ nextUploadAt }) => nextUploadAt <= Date.now())
+      const due = [...pendingUploads.values()].find(
+        ({ nextUploadAt }) => !isPausedUntil(nextUploadAt, UPLOAD_PAUSE_MS),
+      )
       if (due) await deliver(due)
     },
 

@@ -35,7 +35,8 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
     },
 
     async api(signal: AbortSignal) {
-      const reply = await fetch(url.href, { signal, redirect: 'error' })
+      // An answer that the client has kept would pass on a dead line.
+      const reply = await fetch(url.href, { signal, redirect: 'error', cache: 'no-store' })
       await reply.body?.cancel()
       if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
     },

@@ -61,7 +61,7 @@ beforeEach(async () => {
     helperProgram: () => program,
     needsApproval: false,
     repairCommand: manager.repairCommand,
-    traces: { openHelperCommandTrace: () => null },
+    traces: { openHelperCommandTrace: async () => null },
     run: vi.fn(),
     env: {},
     clock: createFastClock(),
@@ -220,6 +220,30 @@ test('signing out ends a command that the helper service was just about to start
   await expect.poll(cancels).toHaveLength(2)
 })
 
+test.each([
+  ['with which the platform gives it', '/poll'],
+  ['to how the one before ended', '/jobs/{jobId}/updates'],
+])('a job runs although the answer %s got lost', async (_case, path) => {
+  await open()
+  // It prints nothing, so its end is all there is to tell.
+  const ids = [shell('exit 0'), order('repair_service')]
+  platform.controls.next.loseReply(`POST /me/ai-repair-sessions/{id}${path}`)
+  for (const id of ids) await ended(id, { state: 'succeeded' })
+  expect(action).toHaveBeenCalledTimes(1)
+})
+
+test('a job that is taken back while it waits for its turn never starts', async () => {
+  await open()
+  platform.controls.next.loseReply('POST /me/ai-repair-sessions/{id}/jobs/{jobId}/updates', Infinity)
+  shell('exit 0')
+  const id = order('repair_service')
+  await ended(id, { state: 'running' })
+  repairs().cancel(session().id, id)
+  platform.controls.next.clear()
+  await ended(id, { state: 'failed', result: { error: '操作已停止' } })
+  expect(action).not.toHaveBeenCalled()
+})
+
 test('what a killed client had begun is not done again', async () => {
   await open()
   action.mockReturnValue(new Promise(() => {}))
@@ -258,8 +282,12 @@ test('an executor that dies leaves its command unconfirmed', async () => {
     result: { error: '不支持的 shell：fish' },
   })
   let executor = 0
-  const trace = { nativeEnvironment: null, spawned: (pid = 0) => void (executor = pid), finished: () => {} }
-  machine.traces = { openHelperCommandTrace: () => trace }
+  const trace = {
+    nativeEnvironment: null,
+    spawned: (pid = 0) => void (executor = pid),
+    finished: async () => {},
+  }
+  machine.traces = { openHelperCommandTrace: async () => trace }
   const id = shell(`"${process.execPath}" -e "console.log('last');setTimeout(()=>{},500)"`)
   await ended(id, { stdout: 'last\n' })
   process.kill(executor, 'SIGKILL')

@@ -140,6 +140,8 @@ export function createStewardRepairClient(deps: Deps) {
       permissionSync: Promise.resolve(),
       detail: { session: created.session, events: [], jobs: [], next_cursor: 0, error: '' },
       job: null,
+      claimedJobId: null,
+      isPolling: false,
     }
     void pump(run)
     return view(run)

@@ -28,7 +28,7 @@ export function readCreated(reply: unknown) {
 
 export function readPoll(reply: unknown) {
   const { closed, jobs, claimed_job_id: claimed } = recordOf(reply)
-  return { isClosed: closed === true, jobs: readJobs(jobs), claimedJobId: claimed }
+  return { isClosed: closed === true, jobs: readJobs(jobs), claimedJobId: isText(claimed) ? claimed : null }
 }
 
 export function readDetail(

@@ -31,6 +31,10 @@ export interface StewardRun {
   permissionSync: Promise<void>
   detail: Omit<StewardSessionDetail, 'fullAccess'>
   job: StewardJobSlot | null
+  /** What the platform gave to this run last. It may have to wait until the platform knows how the one before ended. */
+  claimedJobId: string | null
+  /** From a poll's start until its answer is there. */
+  isPolling: boolean
 }
 
 /** Keeps its id until the platform has taken it, however often it is sent. */

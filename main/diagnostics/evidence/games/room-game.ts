@@ -32,6 +32,7 @@ export function createRoomGame(deps: Deps) {
   async function askPlatform(room: string, { id, token }: OnlineSession): Promise<string | undefined> {
     const reply = await deps.fetch(`${deps.apiOrigin}/api/v1/rooms/${encodeURIComponent(room)}`, {
       redirect: 'error',
+      cache: 'no-store',
       headers: { Authorization: `Bearer ${token}`, 'X-Client-Online': id },
       signal: AbortSignal.timeout(LOOKUP_LIMIT_MS),
     })
