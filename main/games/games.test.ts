@@ -75,7 +75,7 @@ test('a picked program wins over Steam until it is given up or gone', async () =
   const call = machine()
   showOpenDialog.mockResolvedValueOnce({ canceled: false, filePaths: [program] })
   expect(await call('games:pick', 'isles')).toEqual(byPath(true))
-  expect(showOpenDialog).toHaveBeenCalledWith(window, {
+  expect(showOpenDialog).toHaveBeenLastCalledWith(window, {
     title: '选择《群岛争霸》的启动程序',
     properties: ['openFile'],
     filters: [{ name: '游戏程序', extensions: ['exe'] }],
@@ -88,6 +88,17 @@ test('a picked program wins over Steam until it is given up or gone', async () =
   gamePaths.blocks = folder
   expect(await call('games:clear-pick', 'isles')).toEqual(bySteam)
   expect(gamePaths).toEqual({ blocks: folder })
+})
+
+test.each([
+  ['where the chosen program lies', 'game.exe', true],
+  ['there although that is gone', 'gone.exe', true],
+  ['nowhere in particular when its folder is gone too', 'gone/game.exe', false],
+])('the picker opens %s', async (_case, name, isThere) => {
+  gamePaths.isles = path.join(folder, name)
+  showOpenDialog.mockResolvedValueOnce({ canceled: true, filePaths: [] })
+  await machine()('games:pick', 'isles')
+  expect(showOpenDialog.mock.lastCall![1].defaultPath).toBe(isThere ? folder : undefined)
 })
 
 test('a cancelled dialog changes nothing; a game that cannot run here opens none', async () => {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import path from 'node:path'
 import type { CatalogGame } from '@vostrala/api/records/catalog'
 import type { App, BrowserWindow, Dialog, FileFilter, OpenDialogOptions, Shell } from 'electron'
 import type { CatalogCache, GameLaunchReply, GameLaunchState } from '../../bridge'
@@ -53,6 +54,12 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
     return saved && existsSync(saved) ? saved : null
   }
 
+  /** Also where the program itself is gone. An app bundle is a folder too, and would be opened itself. */
+  function pickedFolder(code: string): string | undefined {
+    const folder = path.dirname(preferences.getPreferences().gamePaths[code] ?? '')
+    return path.isAbsolute(folder) && existsSync(folder) ? folder : undefined
+  }
+
   async function startPicked(program: string) {
     try {
       await startProgram(program, { platform, spawn, shell })
@@ -96,6 +103,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
         title: `选择《${game.name}》的启动程序`,
         properties: ['openFile'],
         filters: programFilters[platform],
+        defaultPath: pickedFolder(code),
       }
       const { canceled, filePaths } = await (parent
         ? dialog.showOpenDialog(parent, options)

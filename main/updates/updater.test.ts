@@ -71,6 +71,25 @@ test.each([
   expect([library.downloadUpdate.mock.calls, library.quitAndInstall.mock.calls]).toEqual([[], []])
 })
 
+const report = (data: string) =>
+  `method: GET url: https://api/feed?device_id=device\n\n          Data:\n          ${data}\n          `
+const refused = (statusCode: number, description: string | null) =>
+  Object.assign(new Error(`${statusCode} ${description}\nHeaders: {}`), { statusCode, description })
+
+test.each([
+  [
+    'in its own words',
+    refused(403, report('{"error":{"message":"内测通道已关闭：\\"beta\\""}}')),
+    '内测通道已关闭："beta"',
+  ],
+  ['by a gateway', refused(503, report('<h1>Service Unavailable</h1>')), '服务端暂时无法访问，请稍后重试'],
+  ['without a word', refused(404, null), '请求失败（HTTP 404）'],
+])('the page learns of a feed that refuses %s no more than that', async (_case, error, text) => {
+  const { updater, library } = updaterWith(release)
+  library.checkForUpdates.mockRejectedValue(error)
+  expect((await updater.checkAndDownloadUpdate()).error).toBe(text)
+})
+
 test('an installer that is gone is found out before the client says goodbye', async () => {
   const { updater, files, prepareInstall } = updaterWith(release)
   await updater.checkAndDownloadUpdate()

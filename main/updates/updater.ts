@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { ApiError, type ApiErrorEnvelope } from '@vostrala/api/error'
 import type { AppUpdater } from 'electron-updater'
 import type { UpdateState } from '../../bridge'
 
@@ -39,7 +40,21 @@ interface Deps {
 
 export type Updater = ReturnType<typeof createUpdater>
 
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+/** The library makes a long report of a request that was refused, in which the platform's own sentence is buried. */
+function refusalIn(error: object): string | null {
+  const { statusCode, description } = error as { statusCode?: unknown; description?: unknown }
+  if (typeof statusCode !== 'number') return null
+  const [, body = '{}'] = /\sData:\s*(\{.*\})\s*$/s.exec(String(description)) ?? []
+  try {
+    return new ApiError(statusCode, JSON.parse(body) as ApiErrorEnvelope).message
+  } catch {
+    return new ApiError(statusCode).message
+  }
+}
+
+/** For the page, which decides how much of other programs' words the user reads. The library logs the rest. */
+const messageOf = (error: unknown) =>
+  error instanceof Error ? (refusalIn(error) ?? error.message) : String(error)
 
 export function createUpdater(deps: Deps) {
   const { platform, arch, version } = deps
