@@ -24,6 +24,22 @@
   RMDir /r "$INSTDIR\resources\system-components"
 !macroend
 
+# With its first notification the client gets an entry in the start menu of whoever runs it, beside the one that the
+# setup made for everybody. It is named after the client or after its program.
+!macro removeNotificationEntries
+  StrCpy $0 0
+  ${do}
+    EnumRegKey $1 HKLM "SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList" $0
+    ${if} $1 == ""
+      ${exitDo}
+    ${endIf}
+    ReadRegStr $1 HKLM "SOFTWARE\Microsoft\Windows NT\CurrentVersion\ProfileList\$1" "ProfileImagePath"
+    Delete "$1\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\${SHORTCUT_NAME}.lnk"
+    Delete "$1\AppData\Roaming\Microsoft\Windows\Start Menu\Programs\vostrala.lnk"
+    IntOp $0 $0 + 1
+  ${loop}
+!macroend
+
 !macro customUnInstall
   # A newer setup removes the old version too, and brings the helper up to date by itself.
   ${ifNot} ${isUpdated}
@@ -31,6 +47,7 @@
     ${if} $0 == '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" "%1"'
       DeleteRegKey SHELL_CONTEXT "Software\Classes\vostrala"
     ${endIf}
+    !insertmacro removeNotificationEntries
     # Returns when the service has stopped, so that its files are free.
     nsExec::Exec '"$SYSDIR\net.exe" stop VostralaHelper /y'
     Pop $0

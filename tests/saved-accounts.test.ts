@@ -37,11 +37,12 @@ test('a day with a refusing keychain, on which somebody else signs in, loses no 
 test('a sign-out that could not be written is written later, and holds at the next start', async () => {
   client = await startClient()
   const page = await client.signIn()
-  // A folder where the new file would be made stops every write, on any system.
-  await mkdir(dataFile('preferences.json.tmp'))
+  // A folder in the file's place stops every write, on any system.
+  await rm(dataFile('preferences.json'))
+  await mkdir(dataFile('preferences.json'))
   await save(page, { token: null })
   await expect.poll(client.output).toContain('保存设置失败')
-  await rm(dataFile('preferences.json.tmp'), { recursive: true })
+  await rm(dataFile('preferences.json'), { recursive: true })
   const stored = async () => JSON.parse(await readFile(dataFile('preferences.json'), 'utf8')) as unknown
   await expect.poll(stored, { timeout: 15_000 }).toMatchObject({ tokenEnc: null })
 

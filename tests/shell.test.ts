@@ -79,6 +79,21 @@ test('a window that was closed for good comes back from the tray and by a second
   }
 })
 
+test('the social drawer is narrowed by its whole edge, also where the header beside it drags the window', async () => {
+  client = await startClient({ platform: 'win32' })
+  const page = await client.signIn()
+  await page.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^聊天/ }).click()
+  const edge = page.getByRole('separator', { name: '调整社交层宽度' })
+  const width = async () => Number(await edge.getAttribute('aria-valuenow'))
+  const before = await width()
+  const { x } = (await edge.boundingBox())!
+  await page.mouse.move(x + 4, 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 34, 10)
+  await page.mouse.up()
+  await expect.poll(width).toBe(before - 30)
+})
+
 test('without a tray the client ends with its window', async () => {
   client = await startClient({ platform: 'linux' })
   await (await bridgeOf(await client.page())).evaluate(({ window }) => void setTimeout(window.close))

@@ -82,7 +82,12 @@ export class BrowserWindow extends WindowFrame implements Supported {
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super(options)
-    const { webPreferences: page = {}, title = app.getName(), show = true } = options
+    const {
+      webPreferences: page = {},
+      title = app.getName(),
+      show = true,
+      titleBarStyle = 'default',
+    } = options
     this.title = title
     this.looks = {
       opacity: options.opacity ?? 1,
@@ -103,6 +108,7 @@ export class BrowserWindow extends WindowFrame implements Supported {
       backgroundColor: options.backgroundColor,
       preload: page.preload,
       inFrames: page.nodeIntegrationInSubFrames ?? false,
+      isFrameless: options.frame === false || titleBarStyle !== 'default',
     })
     windows.set(this.id, this)
     this.follow(this.webContents)

@@ -4,6 +4,9 @@ import { NativeImage } from './native-image'
 import { screen } from './screen'
 import { windows } from './windows'
 
+/** A picture of every window is taken, which takes seconds where many are open. */
+const LISTING_MS = 500
+
 /** A plain picture of the wanted size: nothing that the main process decides depends on more. */
 function thumbnail({ width, height }: { width: number; height: number }) {
   if (width === 0 || height === 0) return NativeImage.createEmpty()
@@ -16,6 +19,7 @@ function thumbnail({ width, height }: { width: number; height: number }) {
 export const desktopCapturer = complete('desktopCapturer', {
   /** The displays and the client's own windows, under the ids that the windows give themselves. */
   async getSources({ types, thumbnailSize = { width: 150, height: 150 } }: SourcesOptions) {
+    await new Promise((resolve) => setTimeout(resolve, LISTING_MS))
     const picture = thumbnail(thumbnailSize) as unknown as DesktopCapturerSource['thumbnail']
     const source = (id: string, name: string, displayId = ''): DesktopCapturerSource => ({
       id,

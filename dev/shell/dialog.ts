@@ -1,4 +1,5 @@
 import type { Dialog, MessageBoxOptions, OpenDialogOptions, SaveDialogOptions } from 'electron'
+import { app } from './app'
 import type { BrowserWindow } from './browser-window'
 import { complete } from './missing'
 import { record, type OpenDialog } from './record'
@@ -56,7 +57,7 @@ export const dialog = complete('dialog', {
       kind: 'open',
       parent,
       title: options.title ?? '',
-      path: options.defaultPath ?? '',
+      path: options.defaultPath ?? app.getPath('downloads'),
     })
     return { canceled: answer === null, filePaths: answer === null ? [] : [answer].flat() }
   },
@@ -67,7 +68,7 @@ export const dialog = complete('dialog', {
       kind: 'save',
       parent,
       title: options.title ?? '',
-      path: options.defaultPath ?? '',
+      path: options.defaultPath ?? app.getPath('downloads'),
     })
     return { canceled: answer === null, filePath: answer === null ? '' : String(answer) }
   },

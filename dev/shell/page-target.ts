@@ -19,6 +19,8 @@ export interface PageOptions {
   preload: string | undefined
   /** Bridge scripts run in the frames inside the page too. */
   inFrames: boolean
+  /** The page draws the window's title bar, and says where it can be dragged. */
+  isFrameless: boolean
 }
 
 export interface Page {
@@ -94,8 +96,9 @@ const storageScript = () => `if (/^(file|http):$/.test(location.protocol)) {
   for (const [key, value] of Object.entries(${JSON.stringify(settings.localStorage)})) localStorage[key] ??= value
 }`
 
-function bridgeScript(runtime: string, { preload, inFrames }: PageOptions) {
-  const facts = { platform: process.platform, arch: process.arch, inFrames, preload: preload ?? '' }
+function bridgeScript(runtime: string, { preload, inFrames, isFrameless }: PageOptions) {
+  const { platform, arch } = process
+  const facts = { platform, arch, inFrames, isFrameless, preload: preload ?? '' }
   const source = preload
     ? `function (require, module, exports, process) {${readFileSync(preload, 'utf8')}\n}`
     : 'undefined'

@@ -9,7 +9,7 @@ export interface OpenDialog {
   message: string
   detail: string
   buttons: string[]
-  /** Proposed file for a save dialog. */
+  /** Where a file dialog opens, with the name that it proposes. */
   path: string
   parent: number | null
   answer(answer: string | string[] | null): void

@@ -141,33 +141,18 @@ const facts = ({ request, resourceType }: Paused, frame?: WebFrameMain) => ({
   ...(frame && { webContentsId: frame.contents.id }),
 })
 
-function askBeforeSend(paused: Paused, own: Session) {
-  const listener = own.webRequest.beforeSend.for(paused.request.url)
-  if (!listener) return null
-  return new Promise<Protocol.Fetch.HeaderEntry[]>((resolve) => {
-    listener(
-      { ...facts(paused), requestHeaders: { ...paused.request.headers } },
-      ({ requestHeaders = paused.request.headers }) =>
-        resolve(
-          Object.entries(requestHeaders).map(([name, value]) => ({ name, value: [value].flat().join(', ') })),
-        ),
-    )
+async function askBeforeSend(paused: Paused, own: Session): Promise<Protocol.Fetch.HeaderEntry[] | null> {
+  if (!own.webRequest.beforeSend.for(paused.request.url)) return null
+  const headers = await own.webRequest.sentHeaders({
+    ...facts(paused),
+    requestHeaders: paused.request.headers,
   })
+  return Object.entries(headers).map(([name, value]) => ({ name, value: [value].flat().join(', ') }))
 }
 
 /** The headers as the session's rule wants them; null when it cancels the response. */
 function askReceived(paused: Paused, frame: WebFrameMain, own: Session, responseHeaders: Headers) {
   const statusCode = paused.responseStatusCode ?? 200
   const statusLine = `HTTP/1.1 ${statusCode} ${paused.responseStatusText ?? 'OK'}`
-  return new Promise<Headers | null>((resolve) => {
-    own.webRequest.received.for(paused.request.url)!(
-      { ...facts(paused, frame), statusCode, statusLine, responseHeaders: { ...responseHeaders } },
-      ({ cancel, responseHeaders: wanted = responseHeaders }) =>
-        resolve(
-          cancel
-            ? null
-            : Object.fromEntries(Object.entries(wanted).map(([name, value]) => [name, [value].flat()])),
-        ),
-    )
-  })
+  return own.webRequest.receivedHeaders({ ...facts(paused, frame), statusCode, statusLine, responseHeaders })
 }

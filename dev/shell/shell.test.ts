@@ -21,7 +21,8 @@ let requests: { url: string; referer: string | undefined }[] = []
 beforeAll(async () => {
   server = createServer(await devCertificate(hosts), ({ url = '', headers }, response) => {
     requests.push({ url: `${headers.host}${url}`, referer: headers.referer })
-    const moved = url === '/moves' ? { location: 'https://two.test/' } : {}
+    // As many servers do, with the bytes of UTF-8 as they are.
+    const moved = url === '/moves' ? { location: Buffer.from('https://two.test/图').toString('latin1') } : {}
     response.writeHead(url === '/moves' ? 302 : 200, {
       'content-type': 'text/html',
       'access-control-allow-origin': '*',
@@ -260,6 +261,28 @@ test('session rules act: the policy on a file page, headers on the way out, pict
   expect(result).toEqual({ inline: false, own: 3, outside: 'refused' })
   const referers = Object.fromEntries(requests.map(({ url, referer }) => [url, referer]))
   expect(referers).toMatchObject({ 'one.test/assets/a': 'https://panel.test/', 'one.test/other': undefined })
+})
+
+test('what the main process fetches passes the session rules, and never comes with raw Chinese in its headers', async () => {
+  const result = await shell.evaluate(async ({ net, session }) => {
+    const { webRequest } = session.defaultSession
+    const waits = await net
+      .fetch('https://one.test/moves', { signal: AbortSignal.timeout(500) })
+      .catch(String)
+    webRequest.onBeforeSendHeaders(({ requestHeaders }, callback) =>
+      callback({ requestHeaders: { ...requestHeaders, Referer: 'https://panel.test/' } }),
+    )
+    webRequest.onHeadersReceived(({ responseHeaders = {} }, callback) => {
+      const { location = [] } = responseHeaders
+      callback({ responseHeaders: { ...responseHeaders, location: location.map(encodeURI) } })
+    })
+    const arrived = await net.fetch('https://one.test/moves')
+    webRequest.onHeadersReceived(null)
+    webRequest.onBeforeSendHeaders(null)
+    return [waits, await arrived.text()]
+  })
+  expect(result).toEqual([expect.stringContaining('TimeoutError'), '<title>two.test/%E5%9B%BE</title>'])
+  expect(requests.at(-1)).toEqual({ url: 'two.test/%E5%9B%BE', referer: 'https://panel.test/' })
 })
 
 test('the main process decides on microphone, camera, notifications and screen capture', async () => {

@@ -2,10 +2,12 @@ import type { WebRequest, WebRequestFilter } from 'electron'
 import { complete } from './missing'
 import { rulesChanged } from './rules'
 
+type SendDetails = Electron.OnBeforeSendHeadersListenerDetails
+type ReceiveDetails = Electron.OnHeadersReceivedListenerDetails
 type Listener<Details, Reply> = (details: Details, callback: (reply: Reply) => void) => void
 type RequestListener = Listener<Electron.OnBeforeRequestListenerDetails, Electron.CallbackResponse>
-type SendListener = Listener<Electron.OnBeforeSendHeadersListenerDetails, Electron.BeforeSendResponse>
-type ReceiveListener = Listener<Electron.OnHeadersReceivedListenerDetails, Electron.HeadersReceivedResponse>
+type SendListener = Listener<SendDetails, Electron.BeforeSendResponse>
+type ReceiveListener = Listener<ReceiveDetails, Electron.HeadersReceivedResponse>
 
 /** A rule with the addresses that it is for. The shell keeps one of each kind: a later one replaces it. */
 function createRule<L>() {
@@ -39,7 +41,7 @@ export function createWebRequest() {
   const webRequest = complete('session.webRequest', {
     onBeforeRequest: beforeRequest.set as WebRequest['onBeforeRequest'],
     onBeforeSendHeaders: beforeSend.set as WebRequest['onBeforeSendHeaders'],
-    /** Asked for documents alone: there headers like the content policy act. */
+    /** Asked for documents, where headers like the content policy act, and for what the main process fetches. */
     onHeadersReceived: received.set as WebRequest['onHeadersReceived'],
   } satisfies Pick<WebRequest, 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived'>)
 
@@ -54,5 +56,35 @@ export function createWebRequest() {
     return cancel
   }
 
-  return Object.assign(webRequest, { beforeRequest, beforeSend, received, cancels })
+  /** The headers with which a request goes out. */
+  async function sentHeaders(request: SendDetails): Promise<Record<string, string | string[]>> {
+    const listener = beforeSend.for(request.url)
+    if (!listener) return request.requestHeaders
+    const given = { ...request, requestHeaders: { ...request.requestHeaders } }
+    const { requestHeaders } = await new Promise<Electron.BeforeSendResponse>((resolve) =>
+      listener(given, resolve),
+    )
+    return requestHeaders ?? request.requestHeaders
+  }
+
+  /** The headers with which a response arrives; null when the session's rule cancels it. */
+  async function receivedHeaders(response: ReceiveDetails): Promise<Record<string, string[]> | null> {
+    const { responseHeaders = {} } = response
+    const listener = received.for(response.url)
+    if (!listener) return responseHeaders
+    const given = { ...response, responseHeaders: { ...responseHeaders } }
+    const { cancel, responseHeaders: wanted = responseHeaders } =
+      await new Promise<Electron.HeadersReceivedResponse>((resolve) => listener(given, resolve))
+    if (cancel) return null
+    return Object.fromEntries(Object.entries(wanted).map(([name, values]) => [name, [values].flat()]))
+  }
+
+  return Object.assign(webRequest, {
+    beforeRequest,
+    beforeSend,
+    received,
+    cancels,
+    sentHeaders,
+    receivedHeaders,
+  })
 }

@@ -27,7 +27,10 @@ const modulePackage = (name: string) => ({
   filter: ['**/*', '!**/*.{md,ts}', '!tests.js'],
 })
 
-export const packageConfiguration = ({ output, components, publisher }: PackageSettings): Configuration => ({
+export const packageConfiguration = (
+  { output, components, publisher }: PackageSettings,
+  packer: NodeJS.Platform = process.platform,
+): Configuration => ({
   appId: APP_ID,
   productName: brand.name,
   copyright: copyrightNotice(),
@@ -50,6 +53,9 @@ export const packageConfiguration = ({ output, components, publisher }: PackageS
     enableEmbeddedAsarIntegrityValidation: true,
     onlyLoadAppFromAsar: true,
     enableCookieEncryption: true,
+    // Setting these breaks the signature that the shell came with, and Apple silicon starts no program with a broken one.
+    // Without a Developer ID nobody signs it anew; only a Mac can.
+    resetAdHocDarwinSignature: packer === 'darwin',
   },
   extraResources: licencesEntry(output),
   win: {

@@ -21,15 +21,38 @@ test('what the folder of foreign files lacks is named in one sentence, for the s
   expect(describeMissing(folder, ['windows'])).toBeNull()
 })
 
+const settings = { output: '/packages', components: '/components' }
+const readSetup = () => readFile(path.join(root, 'build/installer.nsh'), 'utf8')
+
+test.each([
+  ['darwin', true],
+  // The tool that signs exists there alone.
+  ['linux', false],
+] as const)(
+  'on %s a packed Mac client gets a new signature for its changed shell: %s',
+  (packer, isSigned) => {
+    const { electronFuses } = packageConfiguration(settings, packer)
+    expect(electronFuses!.resetAdHocDarwinSignature).toBe(isSigned)
+  },
+)
+
+test('the uninstaller takes along the menu entry that the first notification brings', async () => {
+  const [, uninstaller] = (await readSetup()).split('!macro customUnInstall')
+  expect(uninstaller).toContain('!insertmacro removeNotificationEntries')
+  const { win } = packageConfiguration(settings)
+  for (const name of ['${SHORTCUT_NAME}', win!.executableName])
+    expect(await readSetup()).toContain(`\\Start Menu\\Programs\\${name}.lnk"`)
+})
+
 test('an installed client finds what its setup made', async () => {
-  const { nsis, mac } = packageConfiguration({ output: '/packages', components: '/components' })
+  const { nsis, mac } = packageConfiguration(settings)
   const installer = nsis!.artifactName!.replace('${version}', '2.3.4')
   const build = { apiOrigin: 'https://vostrala.example', version: '2.3.4', arch: 'x64', edition: mainEdition }
   expect(installerDownloadUrl(build)).toMatch(new RegExp(`/${installer}$`))
   // Two programs of one bundle under one identifier: macOS would take the shell's for the daemon.
   expect(mac!.helperBundleId).not.toBe(daemonIdentity(APP_ID).label)
 
-  const setup = await readFile(path.join(root, 'build/installer.nsh'), 'utf8')
+  const setup = await readSetup()
   // The setup ends every program whose path begins like this folder.
   const folder = /define APP_FILENAME "(.+)"/.exec(setup)![1]!.toLowerCase()
   for (const { systemFolder } of [mainEdition, secondEdition])

@@ -1,5 +1,6 @@
 import type { ContextBridge, IpcRenderer } from 'electron'
 import { decode, encode } from '../clone'
+import { watchDragRegions } from './drag-regions'
 import { watchContextMenu, watchKeys } from './input'
 import { createIpcRenderer } from './ipc-renderer'
 import { bridgeWorld, sendName, type FromPage, type ToPage } from './messages'
@@ -19,7 +20,7 @@ declare global {
 
 /** Runs in the bridge's world before any script of the page; frames inside the page get no bridge script. */
 export function start(
-  facts: { platform: string; arch: string; inFrames: boolean; preload: string },
+  facts: { platform: string; arch: string; inFrames: boolean; isFrameless: boolean; preload: string },
   preload?: Preload,
 ) {
   const toMain = (globalThis as unknown as Record<string, (text: string) => void>)[sendName]!
@@ -31,6 +32,7 @@ export function start(
   dispatchEvent(new MouseEvent(bridgeWorld, { relatedTarget: port }))
   const wire = createWire(port, 'to-bridge', 'to-page')
   wire.serve(ask as (...args: unknown[]) => unknown)
+  if (facts.isFrameless) watchDragRegions()
   watchKeys(post)
   watchContextMenu(post)
 
