@@ -5,7 +5,8 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MainWindowBridge } from '../bridge'
 import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'
-import { attachEar, speech } from './voice/ear'
+import { speech } from './voice/ear'
+import { signIn, type User } from './voice/user'
 
 // One evening of two users, each test going on from the one before. The guest has a Mac, for its question
 // about the microphone and for the talk key.
@@ -13,7 +14,6 @@ import { attachEar, speech } from './voice/ear'
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
 declare const vostrala: MainWindowBridge
-type User = Awaited<ReturnType<typeof signIn>>
 
 const AUDIBLE = 0.01
 /** Of silence that is sent, the decoder may leave a rounding error: less than the smallest step of a sample. */
@@ -34,22 +34,6 @@ const inMedia = ({ id }: User) =>
   controls()
     .media.members()
     .find(({ identity }) => identity === `u-${id}`)
-
-async function signIn(client: Client, index: number) {
-  const account = client.platform.accounts[index]!
-  const page = await client.signIn(account)
-  const ear = await attachEar(page)
-  await page.reload()
-  // An address that is set while the page still starts is lost to its first navigation.
-  await page.getByRole('navigation', { name: '主导航' }).waitFor()
-  const bar = page.getByRole('region', { name: '房间语音控制' })
-  const button = (name: string) => bar.getByRole('button', { name, exact: true })
-  const openMicrophone = async () => {
-    await bar.getByRole('button', { name: /^打开麦克风/ }).click()
-    await button('关闭麦克风').waitFor()
-  }
-  return { client, id: account.userId, page, ear, bar, button, openMicrophone }
-}
 
 beforeAll(async () => {
   folder = await mkdtemp(path.join(os.tmpdir(), 'voice-'))

@@ -1,5 +1,6 @@
 import {
   DisconnectReason,
+  MuteTrackRequest,
   ParticipantInfo_State,
   ParticipantUpdate,
   SpeakersChanged,
@@ -16,7 +17,7 @@ export type Channel = ReturnType<typeof createChannel>
 /** Members who hear each other. Video ends here, where a recorder would take it. */
 export function createChannel(name: string) {
   const members = new Set<Member>()
-  let hearings: { listener: Member; publication: Publication; stop: () => void }[] = []
+  let hearings: { from: Member; listener: Member; publication: Publication; stop: () => void }[] = []
   let speaking: Member[] = []
 
   function tellAll(signal: Signal) {
@@ -31,13 +32,16 @@ export function createChannel(name: string) {
 
   function connect(from: Member, publication: Publication, listener: Member) {
     if (listener === from || publication.info.type !== TrackType.AUDIO) return
-    hearings.push({ listener, publication, stop: listener.hear(from, publication) })
+    hearings.push({ from, listener, publication, stop: listener.hear(from, publication) })
   }
 
   function disconnect(ends: (hearing: (typeof hearings)[number]) => boolean) {
     for (const hearing of hearings.filter(ends)) hearing.stop()
     hearings = hearings.filter((hearing) => !ends(hearing))
   }
+
+  const isHeard = (sid: string, by: Member) =>
+    hearings.some(({ from, listener }) => from.sid === sid && listener === by)
 
   function unpublish(member: Member, publication: Publication) {
     if (!member.publications.delete(publication)) return
@@ -90,7 +94,20 @@ export function createChannel(name: string) {
       }
     },
 
-    /** Says it again while anybody speaks, as levels would: a client that is still connecting misses the first word. */
+    /** Closes the member's microphone, which they may open again. */
+    mute(member: Member) {
+      for (const { info } of member.publications) {
+        if (info.type !== TrackType.AUDIO || info.muted) continue
+        info.muted = true
+        member.tell({ case: 'mute', value: new MuteTrackRequest({ sid: info.sid, muted: true }) })
+        announce(member)
+      }
+    },
+
+    /**
+     * Says it again while anybody speaks, as levels would: a client that is still connecting misses the first word.
+     * Of others, a member is only told who speaks on a track that they subscribe to, and who falls silent on it.
+     */
     reviewSpeakers() {
       const since = performance.now() - SPEAKING_HOLD_MS
       const sounds = ({ soundAt, info }: Publication) => soundAt > since && !info.muted
@@ -100,7 +117,11 @@ export function createChannel(name: string) {
         const active = speaking.includes(member)
         return { sid: member.sid, active, level: active ? 0.5 : 0 }
       })
-      if (speakers.length) tellAll({ case: 'speakersChanged', value: new SpeakersChanged({ speakers }) })
+      for (const member of members) {
+        const heard = speakers.filter(({ sid }) => sid === member.sid || isHeard(sid, member))
+        if (heard.length)
+          member.tell({ case: 'speakersChanged', value: new SpeakersChanged({ speakers: heard }) })
+      }
     },
   }
 }

@@ -67,6 +67,11 @@ export function createChannels({ rights, log }: MediaDeps) {
       const teammate = (channel.find(grant.identity) as Teammate | undefined) ?? seatTeammate(grant, channel)
       teammate.speak(on)
     },
+    mute(name: string, identity: string) {
+      const channel = channels.get(name)
+      const member = channel?.find(identity)
+      if (member) channel?.mute(member)
+    },
     cut: (identity: string) => end(identity),
     remove: (identity: string) => end(identity, DisconnectReason.PARTICIPANT_REMOVED),
     members: () =>

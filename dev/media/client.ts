@@ -67,7 +67,7 @@ export function serveClient(socket: WebSocket, grant: Grant, channel: Channel, l
     const { cid, name, type, source, muted, width, height } = request
     const mimeType = type === TrackType.AUDIO ? 'audio/opus' : 'video/VP8'
     const track = new TrackInfo({ sid: newSid('TR'), name, type, source, muted, width, height, mimeType })
-    incoming.expect(track)
+    incoming.expect(cid, track)
     tell({ case: 'trackPublished', value: new TrackPublishedResponse({ cid, track }) })
   }
 

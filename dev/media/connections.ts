@@ -1,4 +1,4 @@
-import { SessionDescription, TrackType, type TrackInfo } from '@livekit/protocol'
+import { SessionDescription, type TrackInfo } from '@livekit/protocol'
 import {
   MediaStream,
   MediaStreamTrack,
@@ -38,14 +38,17 @@ interface Arrivals {
 /** The connection over which a client sends. It names each track first, then offers it. */
 export function createIncoming({ publish, unpublish }: Arrivals) {
   const connection = createConnection()
-  const named: TrackInfo[] = []
+  /** By the id that the client knows its track under, which the offer repeats. */
+  const named = new Map<string, TrackInfo>()
   const received = new Map<RTCRtpTransceiver, Publication>()
 
   function receive(transceiver: RTCRtpTransceiver) {
-    const type = transceiver.kind === 'audio' ? TrackType.AUDIO : TrackType.VIDEO
-    const at = named.findIndex((info) => info.type === type)
-    if (at < 0) return
-    const publication = createPublication(named.splice(at, 1)[0]!)
+    const id = transceiver.receiver.remoteTrackId ?? ''
+    const info = named.get(id)
+    // The track of somebody who may not publish is offered all the same.
+    if (!info) return
+    named.delete(id)
+    const publication = createPublication(info)
     received.set(transceiver, publication)
     transceiver.receiver.track.onReceiveRtp.subscribe((packet, extensions) => {
       const sound = extensions?.[RTP_EXTENSION_URI.audioLevelIndication] as { level: number } | undefined
@@ -55,10 +58,10 @@ export function createIncoming({ publish, unpublish }: Arrivals) {
   }
 
   return {
-    expect: (info: TrackInfo) => void named.push(info),
+    expect: (id: string, info: TrackInfo) => void named.set(id, info),
     /** Also a track that is named and has not arrived yet. */
     find: (sid: string) =>
-      [...named, ...[...received.values()].map(({ info }) => info)].find((info) => info.sid === sid),
+      [...named.values(), ...[...received.values()].map(({ info }) => info)].find((info) => info.sid === sid),
     async answer({ sdp, id }: SessionDescription): Promise<Signal> {
       await connection.setRemoteDescription({ type: 'offer', sdp })
       await connection.setLocalDescription(await connection.createAnswer())

@@ -44,6 +44,8 @@ export function createMediaServer(deps: MediaDeps) {
     review: () => channels?.review(),
     /** Lets somebody without a client hum in a channel, or fall silent. */
     speak: async (grant: Grant, on: boolean) => (await load()).speak(grant, on),
+    /** Closes somebody's microphone in a channel; they may open it again while they may publish. */
+    mute: (channel: string, identity: string) => channels?.mute(channel, identity),
     /** Breaks a client's connection; it comes back by itself. */
     cut: (identity: string) => channels?.cut(identity),
     /** Sends a client away for good. */

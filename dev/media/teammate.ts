@@ -58,7 +58,10 @@ export function seatTeammate(grant: Grant, channel: Channel): Teammate {
     sid: newSid('PA'),
     publications: new Set(),
     version: 0,
-    tell: () => {},
+    tell(signal) {
+      // As a client does whose microphone the server closes.
+      if (signal.case === 'mute') clearInterval(timer)
+    },
     hear: () => () => {},
     end() {
       clearInterval(timer)
@@ -67,7 +70,10 @@ export function seatTeammate(grant: Grant, channel: Channel): Teammate {
     speak(on) {
       clearInterval(timer)
       if (!on || !teammate.canPublish) return
+      const wasMuted = publication.info.muted
+      publication.info.muted = false
       if (!teammate.publications.size) channel.publish(teammate, publication)
+      else if (wasMuted) channel.announce(teammate)
       frame = currentFrame()
       timer = setInterval(sendDue, FRAME_MS).unref()
     },

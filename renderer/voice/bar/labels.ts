@@ -1,3 +1,4 @@
+import { displayName } from '../../people'
 import type { VoiceSpeaker, VoiceStatus } from '../session/context'
 
 const NAMES_SHOWN = 2
@@ -10,12 +11,17 @@ export const statusLabels: Record<VoiceStatus, string> = {
   error: '语音连接失败',
 }
 
+function nameOf({ local, userId, name }: VoiceSpeaker): string {
+  if (local) return '我'
+  return userId === null ? name || '有人' : displayName(userId, name || '有人')
+}
+
 /** In an order of its own: the media room lists by loudness, and the words would swap places all the time. */
 export function describeSpeakers(speakers: VoiceSpeaker[]): string {
-  const sorted = speakers.toSorted(
-    (a, b) => Number(b.local) - Number(a.local) || a.name.localeCompare(b.name, 'zh-CN'),
-  )
-  const names = [...new Set(sorted.map(({ local, name }) => (local ? '我' : name || '有人')))]
+  const sorted = speakers
+    .map((speaker) => ({ local: speaker.local, name: nameOf(speaker) }))
+    .toSorted((a, b) => Number(b.local) - Number(a.local) || a.name.localeCompare(b.name, 'zh-CN'))
+  const names = [...new Set(sorted.map(({ name }) => name))]
   if (names.length === 0) return ''
   const shown = names.slice(0, NAMES_SHOWN).join('、')
   return names.length > NAMES_SHOWN ? `${shown} 等 ${names.length} 人正在说话` : `${shown} 正在说话`

@@ -1,6 +1,6 @@
 import { computed, nextTick, onMounted, ref, watch } from 'vue'
 import { useActiveRoom } from '../../seat'
-import { MUTED_BY_HOST_TEXT } from '../session/session'
+import { MUTED_BY_HOST_TEXT, NOT_CONNECTED_TEXT } from '../error-text'
 import { useVoice } from '../session/store'
 import { useAudioControl } from './audio-control'
 import { describeSpeakers, statusLabels } from './labels'
@@ -28,13 +28,15 @@ export function useVoiceBar(props: { compact?: boolean }) {
   })
   const micTooltip = computed(() => {
     if (isMicBusy.value) return micPendingLabel.value
+    // First this: what the host allows now is only known once the connection is there.
+    if (!isConnected.value) return NOT_CONNECTED_TEXT
     if (!voice.canPublish) return MUTED_BY_HOST_TEXT
-    if (!isConnected.value) return '语音连接恢复后可开关麦克风'
     if (voice.deafened) return '打开麦克风（同时取消耳机静音）'
     return voice.micEnabled ? '关闭麦克风' : '打开麦克风'
   })
   const deafTooltip = computed(() => {
     if (!isConnected.value) return '语音连接恢复后可调整耳机静音'
+    if (isMicBusy.value) return `耳机静音 · ${micPendingLabel.value}`
     return voice.deafened ? '取消耳机静音' : '耳机静音（同时关闭麦克风）'
   })
 

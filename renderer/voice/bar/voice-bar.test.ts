@@ -37,7 +37,7 @@ test.each([
   [['赵', '阿', 'local'], '我、阿 等 3 人正在说话'],
 ])('speakers %j', (names, label) => {
   expect(
-    describeSpeakers(names.map((name) => ({ identity: '', userId: 1, name, local: name === 'local' }))),
+    describeSpeakers(names.map((name) => ({ identity: '', userId: null, name, local: name === 'local' }))),
   ).toBe(label)
 })
 
@@ -57,7 +57,7 @@ test('from a failed join, by the retry, to an open microphone and deafened headp
   await settle()
   const capture = hold(outside.capture)
   await bar.get('[aria-label=打开麦克风]').trigger('click')
-  expect(buttons(bar)).toEqual(['-正在开启麦克风…', '-耳机静音（同时关闭麦克风）'])
+  expect(buttons(bar)).toEqual(['-正在开启麦克风…', '-耳机静音 · 正在开启麦克风…'])
   await bar.get('[aria-busy=true]').trigger('click')
   await capture.resolve()
   expect(outside.capture).toHaveBeenCalledOnce()

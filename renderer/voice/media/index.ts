@@ -1,6 +1,6 @@
 // Loaded at the first join, together with the media client.
 import type { VoiceToken } from '@vostrala/api/records/voice'
-import { ConnectionState, Room, RoomEvent } from 'livekit-client'
+import { ConnectionState, DisconnectReason, Room, RoomEvent } from 'livekit-client'
 import { effectScope, onScopeDispose } from 'vue'
 import { inTime } from '../../core/request'
 import { defaultAudioDevice, micConstraints, outputDevice } from '../preferences/settings'
@@ -27,7 +27,7 @@ export type MediaRoom = ReturnType<typeof createMediaRoom>
  * One connection to one voice channel, with everything that lasts as long as it does. Once closed it changes the
  * session's state no more, whatever it was still waiting for.
  */
-export function createMediaRoom(context: VoiceContext, onDisconnected: () => void) {
+export function createMediaRoom(context: VoiceContext, onDisconnected: (isReplaced?: boolean) => void) {
   const { state, trace } = context
   const mix = new AudioContext({ latencyHint: 'interactive' })
   const room = new Room({
@@ -78,7 +78,9 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: () => voi
     }
   })
   // A failed connect is announced here too, before it rejects; the join tells the user why.
-  link.on(RoomEvent.Disconnected, () => hasConnected && onDisconnected())
+  link.on(RoomEvent.Disconnected, (reason) => {
+    if (hasConnected) onDisconnected(reason === DisconnectReason.DUPLICATE_IDENTITY)
+  })
 
   return {
     microphone,

@@ -30,12 +30,26 @@ test('the claim goes out before anything is captured, and the choice is remember
   expect(voice.micPending).toBe(true)
   await capture.resolve()
   expect(sent.at(-1)).toMatchObject({ mic: true })
-  expect(sent.at(-1)).not.toHaveProperty('takeover')
   expect([isHeard(), voice.micPending, micWasOn.value]).toEqual([true, null, true])
   await voice.toggleMic(false)
   expect([isHeard(), voice.micEnabled, micWasOn.value]).toEqual([false, false, false])
   await voice.toggleMic(true)
   expect(app.askMicrophone).toHaveBeenCalledOnce()
+})
+
+test('a claim that the server has dropped is made again for the new membership, until it is answered', async () => {
+  await voice.toggleMic(true)
+  const { mic_claim } = sent.at(-1)!
+  await world.pushTeams(world.moveTo(0))
+  expect(sent.at(-1)).toMatchObject({ channel_revision: 2, mic: true, takeover: true, mic_claim })
+  await voice.toggleMic(false)
+  expect(sent.at(-1)).not.toHaveProperty('takeover')
+  await voice.toggleMic(true)
+  const own = sent.at(-1)!.mic_claim
+  voice.applyMicrophone({ room_id: 7, user_id: 1, revision: 1, claim_id: own, request_id: own })
+  await world.pushTeams(world.moveTo(0))
+  expect(sent.at(-1)).toMatchObject({ channel_revision: 3, mic: true, mic_claim: own })
+  expect(sent.at(-1)).not.toHaveProperty('takeover')
 })
 
 test.each<[string, () => unknown]>([
@@ -80,6 +94,22 @@ test("the host's mute closes it and holds until it is lifted", async () => {
   expect([isHeard(), voice.notice?.text]).toEqual([false, '房主已将你静音'])
   voice.applyPermission({ room_id: 7, can_publish: true })
   expect([isHeard(), voice.notice?.text]).toEqual([false, '房主已允许你发言'])
+})
+
+test('muted in the instant of publishing, nobody waits for the answer that does not come', async () => {
+  const publishing = hold(outside.publish)
+  const refused = voice.toggleMic(true)
+  await settle()
+  voice.applyPermission({ room_id: 7, can_publish: false })
+  await refused
+  await settle()
+  expect([voice.micPending, captures[0]!.mediaStreamTrack.readyState]).toEqual([null, 'ended'])
+
+  voice.applyPermission({ room_id: 7, can_publish: true })
+  await voice.toggleMic(true)
+  const { track } = room()
+  await publishing.resolve()
+  expect([room().track, isHeard(), voice.micEnabled]).toEqual([track, true, true])
 })
 
 test.each<[string, [revision: unknown, owner: string, request: string][], boolean]>([
@@ -157,14 +187,14 @@ describe('a microphone that fails', () => {
     expect(voice.phoneVoiceOpen).toBe(false)
   })
 
-  test('unplugged: the user is told, and a team switch does not open it again', async () => {
+  test.each([
+    ['unplugged', () => room().track!.stop(), '没有检测到麦克风，请连接麦克风或耳机后重试'],
+    ['closed by the host', () => {}, '房主已关闭你的麦克风，需要发言时可以重新打开'],
+  ])('%s: the user is told, and a team switch does not open it again', async (_case, cause, text) => {
     await voice.toggleMic(true)
-    room().track!.stop()
+    cause()
     await room().localParticipant.setMicrophoneEnabled(false)
-    expect([voice.micEnabled, voice.notice?.text]).toEqual([
-      false,
-      '没有检测到麦克风，请连接麦克风或耳机后重试',
-    ])
+    expect([voice.micEnabled, voice.notice?.text]).toEqual([false, text])
     await world.pushTeams(world.moveTo(5))
     expect(voice.micEnabled).toBe(false)
   })

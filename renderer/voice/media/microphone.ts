@@ -1,12 +1,19 @@
 import { RoomEvent, type LocalAudioTrack } from 'livekit-client'
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, watch } from 'vue'
 import { bridge } from '../../core/bridge'
-import { errorMessage, MICROPHONE_DENIED, NO_MICROPHONE_TEXT, NOT_PUBLISHED_TEXT } from '../error-text'
+import {
+  errorMessage,
+  MICROPHONE_DENIED,
+  MUTED_BY_HOST_TEXT,
+  NO_MICROPHONE_TEXT,
+  NOT_PUBLISHED_TEXT,
+} from '../error-text'
 import { inputDevice, isPushToTalk, micConstraints } from '../preferences/settings'
 import { microphoneOf, rawTrackOf, type Link } from './link'
 import { createProcessing, processorOf } from './processing'
 
 const WAIT_TRACE_MS = 1000
+const CLOSED_BY_HOST_TEXT = '房主已关闭你的麦克风，需要发言时可以重新打开'
 
 export type Microphone = ReturnType<typeof createMicrophone>
 
@@ -21,6 +28,8 @@ export function createMicrophone(link: Link) {
   let chain = Promise.resolve()
   /** The media room stops it only while it is published: not before, and not in the midst of a reconnection. */
   let captured: LocalAudioTrack | undefined
+  /** Ends the wait for a publication. */
+  let stopPublishing = () => {}
 
   const maySpeak = () => state.canPublish && !state.deafened
   const isDead = () => rawTrackOf(microphoneOf(room)?.track)?.readyState === 'ended'
@@ -42,6 +51,18 @@ export function createMicrophone(link: Link) {
     trace('mic.track.state', { hasPublication: Boolean(publication), hasTrack: Boolean(track) })
   }
 
+  /**
+   * False when the host mutes the user meanwhile. The server then gives no answer, for which the media client waits ten
+   * seconds, or it takes the track back before the media client knows that it was published.
+   */
+  async function publish(track: LocalAudioTrack): Promise<boolean> {
+    const publishing = localParticipant.publishTrack(track)
+    const stopped = new Promise<false>((resolve) => (stopPublishing = () => resolve(false)))
+    const isPublished = await Promise.race([publishing.then(() => true), stopped])
+    if (!isPublished) publishing.then(() => localParticipant.unpublishTrack(track)).catch(() => {})
+    return isPublished
+  }
+
   /** Step by step, so that a capture that nobody wants any more is stopped before anyone hears it. */
   async function publishNewTrack(isStale: () => boolean) {
     // As plain text, the media client insists on this device while it is there. A merely ideal one loses to the default.
@@ -60,8 +81,7 @@ export function createMicrophone(link: Link) {
         if (isStale()) return
         raw.enabled = true
       }
-      await localParticipant.publishTrack(track)
-      isPublished = true
+      isPublished = await publish(track)
     } finally {
       if (!isPublished || !isCurrent()) track.stop()
     }
@@ -82,11 +102,15 @@ export function createMicrophone(link: Link) {
       }
       await localParticipant.setMicrophoneEnabled(true)
     }
-    if (isCurrent() && !isAllowed()) await localParticipant.setMicrophoneEnabled(false)
+    if (!isAllowed()) await mute()
   }
 
   async function mute() {
-    if (isCurrent()) await localParticipant.setMicrophoneEnabled(false)
+    if (!isCurrent()) return
+    const track = microphoneOf(room)?.track
+    // The server has taken it back, or will: kept here, it would open again without being heard.
+    if (track && !state.canPublish) localParticipant.unpublishTrack(track).catch(() => {})
+    else await localParticipant.setMicrophoneEnabled(false)
   }
 
   function enqueue(work: () => Promise<void>) {
@@ -129,6 +153,9 @@ export function createMicrophone(link: Link) {
       refreshMicState()
       wanted.mic = target && state.micEnabled
       traceStep('mic.sdk.error', { error: errorMessage(error) })
+      // The media server may tell the client before the platform does.
+      if (target && localParticipant.permissions?.canPublish === false)
+        return link.warn(MUTED_BY_HOST_TEXT, 'permission')
       throw error
     } finally {
       clearInterval(waiting)
@@ -137,13 +164,19 @@ export function createMicrophone(link: Link) {
     }
   }
 
+  watch(
+    () => state.canPublish,
+    () => stopPublishing(),
+    { flush: 'sync' },
+  )
   on(RoomEvent.TrackMuted, () => {
     const wasOn = state.micEnabled
     refreshMicState()
-    // The media client mutes a microphone that was unplugged when it finds no other.
-    if (!wasOn || state.micPending !== null || !isDead()) return
+    if (!wasOn || state.micEnabled || state.micPending !== null) return
     wanted.mic = false
-    link.notify(NO_MICROPHONE_TEXT)
+    // The media client mutes a microphone that was unplugged when it finds no other, and one that the host closes.
+    if (isDead()) link.notify(NO_MICROPHONE_TEXT)
+    else link.warn(CLOSED_BY_HOST_TEXT, 'microphone')
   })
   on(RoomEvent.TrackUnmuted, refreshMicState)
   on(RoomEvent.LocalTrackPublished, refreshMicState)

@@ -57,10 +57,10 @@ export function createVoiceContext() {
   const warn = (text: string, about: VoiceMatter) => notice.show(text, { tone: 'warning', about })
   // Bad news ends with what it speaks of.
   watch(
-    () => [state.status === 'error', state.micEnabled, state.canPublish],
-    ([failed, speaking, allowed]) => {
-      if (!failed) notice.withdraw('connection')
-      if (speaking) notice.withdraw('microphone')
+    () => [state.status === 'connected', state.micEnabled, state.canPublish],
+    ([connected, speaking, allowed]) => {
+      if (connected) notice.withdraw('connection')
+      if (speaking || !allowed) notice.withdraw('microphone')
       if (allowed) notice.withdraw('permission')
     },
     { flush: 'sync' },
@@ -95,11 +95,12 @@ export function createVoiceContext() {
     if (!socketReady.value || state.roomId === null) return
     const place = { room_id: state.roomId, channel_id: channel.id, channel_revision: channel.revision }
     const own = { mic: state.micEnabled, deaf: state.deafened, mic_claim: claim.claimId }
+    // Closed again meanwhile, it takes nothing from the user's other device.
+    const takeover = claim.takeoverPending && (state.micPending ?? state.micEnabled)
     socketSend(
       'rt.room.voice.state',
-      left ? { ...place, left } : { ...place, ...own, ...(claim.takeoverPending && { takeover: true }) },
+      left ? { ...place, left } : { ...place, ...own, ...(takeover && { takeover }) },
     )
-    claim.sent()
   }
 
   return {

@@ -4,6 +4,7 @@ import { vi } from 'vitest'
 // connect is announced as a disconnection first, and leaving stops only what was published.
 
 export const RoomEvent = new Proxy({}, { get: (_events, name) => name })
+export const DisconnectReason = RoomEvent
 export const ConnectionState = {
   Connected: 'connected',
   Reconnecting: 'reconnecting',
@@ -16,6 +17,7 @@ export const outside = {
   connect: vi.fn(async (_url: string, _token: string, _options?: object) => {}),
   capture: vi.fn(async () => {}),
   attachProcessor: vi.fn(async () => {}),
+  publish: vi.fn(async () => {}),
   switchDevice: vi.fn(async (_kind: string, _id: string) => {}),
 }
 export const rooms: Room[] = []
@@ -136,9 +138,17 @@ export class Room {
       return captures.slice(-1)
     },
     publishTrack: async (track: LocalTrack) => {
-      this.track = track
+      await outside.publish()
+      // Of two from one source, the first is the one that is found.
+      this.track ??= track
       this.publishedAudible = track.isAudible
       this.emit('LocalTrackPublished')
+    },
+    unpublishTrack: async (track: LocalTrack) => {
+      track.stop()
+      if (this.track !== track) return
+      this.track = undefined
+      this.emit('LocalTrackUnpublished')
     },
     setMicrophoneEnabled: async (enabled: boolean) => {
       const { track } = this

@@ -4,25 +4,21 @@ import type { Push } from '@vostrala/ws-protocol'
 export class MicClaim {
   /** This device's latest claim, "" for none. */
   claimId = ''
-  /** The claim has not gone out with `takeover` yet. */
+  /**
+   * The server has not answered the claim yet. Until then each state goes out with `takeover`: the server drops one
+   * that was made for a membership that has just ended, and a claim repeated without it would lose to an older one.
+   */
   takeoverPending = false
-  /** The server has not answered it yet. */
-  private pending = false
   private revision = -1
   private owner = ''
 
   claim(): string {
-    this.pending = true
     this.takeoverPending = true
     return (this.claimId = crypto.randomUUID())
   }
 
   owns(id: string): boolean {
     return id !== '' && id === this.claimId
-  }
-
-  sent() {
-    this.takeoverPending = false
   }
 
   /** Takes the server's word; true when this device has lost the microphone by it. */
@@ -33,16 +29,15 @@ export class MicClaim {
       this.revision = revision
       this.owner = claim_id
     }
-    if (request_id === this.claimId) this.pending = this.takeoverPending = false
-    if (!this.claimId || this.pending || this.owner === this.claimId) return false
+    if (request_id === this.claimId) this.takeoverPending = false
+    if (!this.claimId || this.takeoverPending || this.owner === this.claimId) return false
     this.claimId = ''
-    this.takeoverPending = false
     return true
   }
 
   reset() {
     this.claimId = this.owner = ''
-    this.pending = this.takeoverPending = false
+    this.takeoverPending = false
     this.revision = -1
   }
 }

@@ -1,9 +1,11 @@
 import type { VoiceParticipantState } from '@vostrala/api/records/voice'
 import type { Push, PushType } from '@vostrala/ws-protocol'
+import { cachedRef } from '../../core/resources'
+import { MUTED_BY_HOST_TEXT } from '../error-text'
 import { isInOwnChannel } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
 import type { VoiceContext } from './context'
-import { MUTED_BY_HOST_TEXT, type VoiceSession } from './session'
+import type { VoiceSession } from './session'
 
 type Said<Type extends PushType> = Omit<Push<Type>, 'type'>
 
@@ -11,6 +13,9 @@ type Said<Type extends PushType> = Omit<Push<Type>, 'type'>
 export function createPushHandlers(context: VoiceContext, session: VoiceSession) {
   const { state, wanted, inform, warn } = context
   const teams = useRoomTeams()
+  const room = cachedRef('room-detail', () => [state.roomId ?? 0])
+  const allowedText = () =>
+    room.value?.host_user_id === context.userId() ? '你已成为房主，可以发言' : '房主已允许你发言'
 
   const inThisRoom =
     <T extends { room_id?: unknown }>(apply: (payload: T) => void) =>
@@ -27,7 +32,7 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
   return {
     applyPermission: inThisRoom((payload: Said<'push.voice.permission'>) => {
       const canPublish = Boolean(payload.can_publish)
-      if (canPublish && !state.canPublish) inform('房主已允许你发言')
+      if (canPublish && !state.canPublish) inform(allowedText())
       if (!canPublish && state.canPublish) warn(MUTED_BY_HOST_TEXT, 'permission')
       state.canPublish = canPublish
       if (!canPublish) closeMicrophone()
@@ -48,7 +53,7 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
 
     applyMicrophone: inThisRoom((payload: Said<'push.voice.microphone'>) => {
       if (Number(payload.user_id) !== context.userId() || !context.claim.apply(payload)) return
-      warn('已在其他设备打开语音，本机麦克风已关闭', 'microphone')
+      if (state.micPending ?? state.micEnabled) warn('已在其他设备打开语音，本机麦克风已关闭', 'microphone')
       closeMicrophone()
     }),
   }

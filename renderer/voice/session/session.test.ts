@@ -244,6 +244,26 @@ describe('a connection in trouble', () => {
     expect(shown().status).toBe('connected')
   })
 
+  test('when the line is back, voice comes back by itself, as it was', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+    await enter()
+    await useVoice().toggleMic(true)
+    world.socketReady.value = false
+    room().emit('Disconnected')
+    await settle()
+    expect(shown()).toEqual(lost)
+    useVoice().dismissNotice()
+    outside.connect.mockRejectedValueOnce(new Error('坏了'))
+    world.socketReady.value = true
+    await settle()
+    // The user has read that it is gone; that one more try has failed is no news.
+    expect(shown()).toEqual({ status: 'error', roomId: null })
+
+    await vi.advanceTimersByTimeAsync(30_000)
+    await settle()
+    expect([shown().status, useVoice().micEnabled]).toEqual(['connected', true])
+  })
+
   test("what is pushed while connecting outweighs the token's older word", async () => {
     micOnJoin.value = 'always'
     const connection = hold(outside.connect)
@@ -320,6 +340,17 @@ describe('listening', () => {
     expect(speaking()).toEqual([1])
     room().emit('ConnectionStateChanged', 'reconnecting')
     expect([speaking(), room().activeSpeakers]).toEqual([[], []])
+  })
+
+  test('who takes their last microphone back in the middle of a word is silent', async () => {
+    await enter()
+    const getTrackPublication = vi.fn().mockReturnValueOnce({})
+    const phone = { identity: 'u-2.phone', getTrackPublication }
+    room().emit('ActiveSpeakersChanged', (room().activeSpeakers = [phone]))
+    room().emit('TrackUnpublished', {}, phone)
+    expect(useVoice().isSpeaking(2)).toBe(true)
+    room().emit('TrackUnpublished', {}, phone)
+    expect(useVoice().isSpeaking(2)).toBe(false)
   })
 
   test('of several output switches only the newest acts and fails', async () => {

@@ -1,13 +1,16 @@
+import { ApiError } from '@vostrala/api/error'
 import type { VoiceToken } from '@vostrala/api/records/voice'
 import { watch } from 'vue'
 import { getVoiceToken } from '../../core/api/voice'
 import { useLatest } from '../../core/data'
 import { exitSettled, isRoomGoneError, refreshActiveRoom, useActiveRoom } from '../../seat'
+import { MUTED_BY_HOST_TEXT } from '../error-text'
 import type { MediaRoom } from '../media'
 import { isPushToTalk, micOnJoinWanted } from '../preferences/settings'
 import { rememberVoicedRoom } from '../preferences/voiced-rooms'
 import { membershipOf } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
+import { createComeback } from './comeback'
 import type { VoiceContext } from './context'
 
 /*
@@ -16,13 +19,16 @@ import type { VoiceContext } from './context'
  * connecting     token, media client or connection fail → error
  * connected      the media client reconnects            → reconnecting, and back
  * either of them the media client gives up              → reconnecting; then connecting if the team has changed, else error
+ * error          the line may be back                   → connecting
  * any            a leave                                → idle
  */
 
 const LOST_TEXT = '语音连接已断开，请重新加入'
-export const MUTED_BY_HOST_TEXT = '房主已将你静音'
 
 const loadMediaClient = () => import('../media')
+
+/** The platform has answered, and will say the same again. */
+const isRefusal = (error: unknown) => error instanceof ApiError && error.status >= 400 && error.status < 500
 
 export type VoiceSession = ReturnType<typeof createSession>
 
@@ -45,6 +51,14 @@ export function createSession(context: VoiceContext) {
   let teamChain = Promise.resolve()
 
   const micIntent = () => state.micPending ?? wanted.mic
+
+  const comeback = createComeback(() => {
+    const roomId = activeRoom.value?.id
+    if (roomId === undefined) return
+    // As it was, unless this room has never been connected.
+    const before = roomId === voicedRoom ? wanted : undefined
+    void join(roomId, before?.mic, before?.deaf)
+  })
 
   function join(roomId: number, mic?: boolean, deaf?: boolean): Promise<void> {
     if (joining?.roomId === roomId && state.roomId === roomId) return joining.done
@@ -98,6 +112,7 @@ export function createSession(context: VoiceContext) {
     if (!state.canPublish) context.warn(MUTED_BY_HOST_TEXT, 'permission')
     state.participants = participants
     state.status = 'connected'
+    comeback.reset()
     const pushes = afterToken
     afterToken = null
     pushes?.forEach((apply) => apply())
@@ -107,7 +122,8 @@ export function createSession(context: VoiceContext) {
     afterToken = null
     const message = error instanceof Error ? error.message : '加入语音失败'
     Object.assign(state, { roomId: null, status: 'error', error: message })
-    notify(error, 'connection')
+    if (!comeback.isRepeating()) notify(error, 'connection')
+    if (!isRefusal(error)) comeback.plan()
     if (isRoomGoneError(error)) void refreshActiveRoom(roomId)
   }
 
@@ -122,6 +138,7 @@ export function createSession(context: VoiceContext) {
       wanted.mic = wanted.deaf = state.switchingTeams = false
     }
     latest.end()
+    comeback.reset()
     joining = afterToken = null
     context.sendVoiceState({ left: true })
 
@@ -145,8 +162,11 @@ export function createSession(context: VoiceContext) {
   const teamChangeSettled = () =>
     new Promise((resolve) => watch(() => teams.pending, resolve, { once: true }))
 
-  /** The server also ends a connection because the user's team has changed; only otherwise is it a failure. */
-  async function handleVoiceDisconnected() {
+  /**
+   * The server also ends a connection because the user's team has changed; only otherwise is it a failure. Replaced by
+   * another client of the account, this one must not come back by itself: the two would drive each other out for ever.
+   */
+  async function handleVoiceDisconnected(isReplaced = false) {
     const left = leave(true)
     const run = latest.begin()
     state.status = 'reconnecting'
@@ -163,6 +183,7 @@ export function createSession(context: VoiceContext) {
     if (run.aborted) return
     Object.assign(state, { status: 'error', error: LOST_TEXT })
     notify(LOST_TEXT, 'connection')
+    if (!isReplaced) comeback.plan()
   }
 
   async function moveToOwnTeam() {
@@ -187,7 +208,11 @@ export function createSession(context: VoiceContext) {
   }
 
   return {
-    join,
+    join(...wish: Parameters<typeof join>) {
+      comeback.reset()
+      context.notice.withdraw('connection')
+      return join(...wish)
+    },
     leave,
     media: () => media,
     followTeam: () => void (teamChain = teamChain.then(moveToOwnTeam).catch(notify)),

@@ -3,7 +3,7 @@ import { computed, nextTick, toRefs, watch } from 'vue'
 import { onAccountReset, storeContainer } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import { useActiveRoom } from '../../seat'
-import { isNoMicrophoneError } from '../error-text'
+import { isNoMicrophoneError, MUTED_BY_HOST_TEXT, NOT_CONNECTED_TEXT } from '../error-text'
 import { isPushToTalk, micWasOn } from '../preferences/settings'
 import { isInOwnChannel, membershipOf } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
@@ -83,8 +83,11 @@ const useStore = defineStore('voice', () => {
 
   /** The user's own switch, as opposed to what the session does to the microphone. */
   async function toggleMic(target: boolean): Promise<void> {
+    // The voice bar's button says so itself; the tray's can't.
+    if (target && state.status !== 'connected') return context.warn(NOT_CONNECTED_TEXT, 'connection')
+    if (target && !state.canPublish) return context.warn(MUTED_BY_HOST_TEXT, 'permission')
     const room = session.media()
-    if (target && state.deafened && state.canPublish) void setDeaf(false)
+    if (target && state.deafened) void setDeaf(false)
     try {
       await setMic(target)
     } catch (error) {

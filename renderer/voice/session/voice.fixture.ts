@@ -1,9 +1,9 @@
 import type { CurrentUser } from '@vostrala/api/records/session'
 import type { RoomTeamsSnapshot, VoiceToken } from '@vostrala/api/records/voice'
 import { afterEach, beforeAll, beforeEach, vi } from 'vitest'
-import type { Ref } from 'vue'
+import { createApp, type Ref } from 'vue'
 import type { VoiceKeyState } from '../../../bridge'
-import { resetAccountData, storeContainer, useAccount } from '../../core/data'
+import { installDataLayer, resetAccountData, storeContainer, useAccount } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import * as settings from '../preferences/settings'
 import { useRoomTeams } from '../teams/store'
@@ -43,6 +43,8 @@ vi.stubGlobal('vostrala', {
     onState: (listener: typeof reportKey) => ((reportKey = listener), () => {}),
   },
 })
+
+installDataLayer(createApp({}))
 
 let ownTeam = 0
 let revision = 1

@@ -7,6 +7,7 @@ import { createRoomTeam, listRoomTeams, setRoomMemberTeam } from '../../core/api
 import { storeContainer, useAccount } from '../../core/data'
 import { socketReady } from '../../core/socket'
 import { useActiveRoom } from '../../seat'
+import { failureText } from '../../ui'
 import { membershipOf } from './membership'
 import { TeamSnapshotSync } from './snapshot-sync'
 import { createTeamSoundRule } from './sound-rule'
@@ -56,7 +57,7 @@ const useStore = defineStore('roomTeams', () => {
       snapshot.value = next
     },
     pending: (isPending) => (pending.value = isPending),
-    error: (failure) => (error.value = failure instanceof Error ? failure.message : '调整队伍失败，请重试'),
+    error: (failure) => (error.value = failureText(failure, '调整队伍失败，请重试')),
   })
 
   /** 0 for a user without a team. */

@@ -38,7 +38,13 @@ function demandSettings(world: World, call: Call) {
 }
 
 /** Opening, entering, leaving and closing rooms. */
-export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomPushes) {
+export function createEntry(
+  world: World,
+  api: Routes,
+  chat: Chat,
+  pushes: RoomPushes,
+  onNewHost: (room: Room) => void,
+) {
   const elsewhere = (user: User, room?: Room) => {
     const current = roomOf(world, user.id)
     if (current && current !== room) refuse(409, 'already_in_room', `你还在「${current.title}」里，请先退出`)
@@ -91,6 +97,12 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     }
   }
 
+  function handOver(room: Room, userId: number) {
+    room.host_user_id = userId
+    pushes.state(room, { host_user_id: userId })
+    onNewHost(room)
+  }
+
   function seat(room: Room, user: User) {
     room.seats.push(createSeat(user.id, world.clock.now()))
     chat.announce(room.id, 'join', user.id)
@@ -129,10 +141,7 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     if (!room.seats.length) return close(room)
     const heir = room.seats[0]?.user_id
     // A rented server keeps running for its host; otherwise the room goes to whoever came first.
-    if (room.host_user_id === userId && room.mode === 'p2p' && heir) {
-      room.host_user_id = heir
-      pushes.state(room, { host_user_id: heir })
-    }
+    if (room.host_user_id === userId && room.mode === 'p2p' && heir) handOver(room, heir)
     chat.announce(room.id, how.kicked ? 'kick' : 'leave', userId)
     pushes.members(room)
   }
@@ -205,8 +214,7 @@ export function createEntry(world: World, api: Routes, chat: Chat, pushes: RoomP
     const room = hostedRoom(world, call.id(), user)
     const target = call.number('user_id') ?? 0
     if (!seatOf(room, target)) refuse(400, 'not_in_room', '对方已经离开房间')
-    room.host_user_id = target
-    pushes.state(room, { host_user_id: target })
+    handOver(room, target)
     pushes.members(room)
     return roomDetail(world, room, user)
   })

@@ -16,8 +16,8 @@ import { createVoice } from './voice'
 
 export function roomRoutes(world: World, api: Routes, chat: Chat, media: MediaServer) {
   const pushes = createRoomPushes(world)
-  const entry = createEntry(world, api, chat, pushes)
   const voice = createVoice(world, api, pushes, media)
+  const entry = createEntry(world, api, chat, pushes, voice.followHost)
   const teammates = createTeammates({ world, api, entry, voice, media })
   const company = keepCompany(world, teammates)
   roomListRoutes(world, api, pushes)

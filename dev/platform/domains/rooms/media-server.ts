@@ -22,8 +22,8 @@ export const mediaGrant = (user: User, channel: string, canPublish: boolean): Gr
 export const voiceChannel = (room: Room, seat: Seat) => `room-${room.id}-${seat.team_id}`
 
 export function canSpeak(room: Room, seat: Seat): boolean {
-  const byPolicy = !room.voice_mute_all || room.voice_allow_unmute || seat.user_id === room.host_user_id
-  return byPolicy && !seat.voice_muted
+  const byPolicy = !room.voice_mute_all || room.voice_allow_unmute
+  return seat.user_id === room.host_user_id || (byPolicy && !seat.voice_muted)
 }
 
 /** The media server, told by the platform who belongs in which channel. */

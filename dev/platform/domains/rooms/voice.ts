@@ -1,4 +1,9 @@
-import type { RoomTeamsSnapshot, VoiceParticipantState, VoiceToken } from '@vostrala/api/records/voice'
+import type {
+  RoomTeamsSnapshot,
+  VoiceParticipantState,
+  VoicePolicy,
+  VoiceToken,
+} from '@vostrala/api/records/voice'
 import { signGrant, type MediaServer } from '../../../media'
 import type { Call } from '../../http/call'
 import { refuse } from '../../http/refusal'
@@ -7,7 +12,7 @@ import type { World } from '../../world'
 import type { User } from '../../world/people'
 import type { Room, Seat } from '../../world/rooms'
 import { hostedRoom, memberIds, seatedRoom, seatOf } from './lookup'
-import { canSpeak, mediaGrant, mediaUrl, voiceChannel } from './media-server'
+import { canSpeak, mediaGrant, mediaIdentity, mediaUrl, voiceChannel } from './media-server'
 import { teamsSnapshot, type RoomPushes } from './pushes'
 
 const voiceState = ({ user_id, voice, team_id, team_revision }: Seat): VoiceParticipantState => ({
@@ -28,6 +33,22 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
       room_id: room.id,
       can_publish: canSpeak(room, seat),
     })
+  }
+
+  function tellState(room: Room, seat: Seat) {
+    const left = seat.voice ? undefined : true
+    hub.push(memberIds(room), { type: 'push.voice_state', room_id: room.id, ...voiceState(seat), left })
+  }
+
+  /** Closes every open microphone but the host's. Clients follow the media server; who has none is spoken for here. */
+  function closeMicrophones(room: Room) {
+    for (const seat of room.seats) {
+      if (seat.user_id === room.host_user_id) continue
+      media.mute(voiceChannel(room, seat), mediaIdentity(seat.user_id))
+      if (!seat.voice?.mic || hub.isOnline(seat.user_id)) continue
+      seat.voice.mic = false
+      tellState(room, seat)
+    }
   }
 
   api.signedIn('POST /rooms/{id}/voice/token', (call, user): VoiceToken => {
@@ -54,14 +75,15 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
     return {}
   })
 
-  api.signedIn('POST /rooms/{id}/voice/policy', (call, user) => {
+  api.signedIn('POST /rooms/{id}/voice/policy', (call, user): VoicePolicy => {
     const room = hostedRoom(world, call.id(), user)
     room.voice_mute_all = call.flag('mute_all')
     room.voice_allow_unmute = call.flag('allow_unmute')
     const { voice_mute_all, voice_allow_unmute } = room
     for (const seat of room.seats) tellPermission(room, seat)
+    if (voice_mute_all) closeMicrophones(room)
     pushes.state(room, { voice_mute_all, voice_allow_unmute })
-    return { voice_mute_all, voice_allow_unmute }
+    return { mute_all: voice_mute_all, allow_unmute: voice_allow_unmute }
   })
 
   api.signedIn('GET /rooms/{id}/teams', (call, user) =>
@@ -108,6 +130,13 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
   )
 
   return {
+    /** The room has another host: a host can always speak, and who was one is held to the policy again. */
+    followHost(room: Room) {
+      const host = seatOf(room, room.host_user_id)
+      if (host) host.voice_muted = false
+      for (const seat of room.seats) tellPermission(room, seat)
+    },
+
     /** A client's own voice state, as it arrives over the socket. */
     update(user: User, state: Record<string, unknown>) {
       const room = world.rooms.get(Number(state.room_id))
@@ -116,12 +145,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
       // Made for a membership that has ended since; the client sends another from its new channel.
       if (state.channel_id !== seat.team_id || state.channel_revision !== seat.team_revision) return
       seat.voice = state.left === true ? null : { mic: state.mic === true, deaf: state.deaf === true }
-      hub.push(memberIds(room), {
-        type: 'push.voice_state',
-        room_id: room.id,
-        ...voiceState(seat),
-        left: seat.voice ? undefined : true,
-      })
+      tellState(room, seat)
       const claim = typeof state.mic_claim === 'string' ? state.mic_claim : ''
       if (!claim) return
       const held = room.microphones.get(user.id)
