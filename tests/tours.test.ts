@@ -35,6 +35,8 @@ async function follow(lastWords: string[], goOn: () => Promise<void>, end: strin
     await goOn()
     await page.locator('.tour-pointer').getByText(words).waitFor()
     await expect.poll(isPointerUnderCard).toBe(false)
+    // What the pointer has pressed gives the keyboard back.
+    await expect.poll(() => next().evaluate((button) => button === document.activeElement)).toBe(true)
     expect(await card().getByRole('alert').count()).toBe(0)
   }
   await goOn()
@@ -117,15 +119,21 @@ test('the first room is explained over the real one, which goes on untouched', a
   expect(controls().requests.filter(({ path }) => /\/-\d/.test(path))).toEqual([])
 })
 
-test('a tour can be seen again from the personal centre, and Escape ends it', async () => {
+test('both tours can be seen again from the personal centre, and Escape ends them', async () => {
   await openPage('/profile')
-  const replay = page.getByRole('button', { name: '房间操作' })
-  await replay.click()
-  await card().getByText('房间操作快速上手').waitFor()
+  const replay = page.getByRole('group', { name: '使用引导' }).getByRole('button')
+  await replay.first().click()
+  await card().getByText('一起认识沃斯拉').waitFor()
   await page.keyboard.press('Escape')
   await card().waitFor({ state: 'detached' })
   // Whoever opened it goes on where they were.
-  expect(await replay.evaluate((button) => button === document.activeElement)).toBe(true)
+  expect(await replay.first().evaluate((button) => button === document.activeElement)).toBe(true)
+
+  await replay.last().click()
+  await card().getByText('房间操作快速上手').waitFor()
+  await page.keyboard.press('Escape')
+  await card().waitFor({ state: 'detached' })
+  expect(page.url()).toMatch(/\/room\//)
   expect(await page.evaluate((id) => localStorage.getItem(`vostrala.room-onboarding.v2.${id}`), me)).toBe(
     'seen',
   )

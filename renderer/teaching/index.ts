@@ -1,6 +1,8 @@
 export { offerWhenQuiet } from './onboarding'
+export { observePage } from './open-dialogs'
 export {
   finishRoomOnboarding,
+  roomOnboardingContext,
   roomOnboardingOpen,
   roomOnboardingStep,
   roomOnboardingSteps,
@@ -25,3 +27,4 @@ export {
   startSoftwareOnboarding,
 } from './software-onboarding'
 export { findTeachingElements, vRoomTeaching } from './targets'
+export { isWriting } from './writing'

@@ -1,6 +1,7 @@
 import { readonly, ref, watch, type Ref } from 'vue'
 import { canShowGuide, claimGuide, markGuideShown, releaseGuide, type GuideOwner } from './guide'
 import { isDialogOpen, observePage } from './open-dialogs'
+import { isWriting } from './writing'
 
 export interface Onboarding {
   open: Readonly<Ref<boolean>>
@@ -50,8 +51,8 @@ export function createOnboarding(owner: GuideOwner, storagePrefix: string): Onbo
 }
 
 /**
- * Offers a tour to a user who hasn't met it, as soon as the caller allows it, no dialog is open and the page has stood
- * still for a while. Ends with the caller's scope.
+ * Offers a tour to a user who hasn't met it, as soon as the caller allows it, no dialog is open, nobody is writing and
+ * the page has stood still for a while. Ends with the caller's scope.
  */
 export function offerWhenQuiet(
   { isNewTo }: Onboarding,
@@ -73,7 +74,8 @@ export function offerWhenQuiet(
       function countDown() {
         clearTimeout(timer)
         // The dialog's end is a change of the page, and counts down anew.
-        timer = window.setTimeout(() => !isDialogOpen() && offer.start(userId!), offer.quietMs)
+        const startIfFree = () => !isDialogOpen() && !isWriting() && offer.start(userId!)
+        timer = window.setTimeout(startIfFree, offer.quietMs)
       }
       const stopObserving = observePage(countDown)
       onCleanup(() => {

@@ -1,4 +1,4 @@
-import { ref } from 'vue'
+import { ref, shallowRef } from 'vue'
 import { createOnboarding, offerWhenQuiet } from './onboarding'
 
 export const roomOnboardingSteps = [
@@ -20,6 +20,16 @@ const tour = createOnboarding('room', 'vostrala.room-onboarding.v2.')
 export const roomOnboardingOpen = tour.open
 export const roomOnboardingStep = ref<RoomOnboardingStep>('welcome')
 export const finishRoomOnboarding = tour.finish
+
+interface RoomOnboardingContext {
+  roomId: number
+  memberIds: number[]
+  /** The client can start the room's game. */
+  canLaunch: boolean
+}
+
+/** The room that the user sits in, as its page has shown it last: the tour leads back there. */
+export const roomOnboardingContext = shallowRef<RoomOnboardingContext | null>(null)
 
 /** Opens the tour through a room for the user, also when they have seen it before. */
 export function startRoomOnboarding(userId: number | undefined): void {

@@ -6,9 +6,10 @@ const SHOWN_MS = 2000
 
 /**
  * Copies a text and says so for a moment. Where several things can be copied, `mark` says which one was: it holds what
- * the caller gave with the text, such as a row's id. A failed write is the caller's to tell.
+ * the caller gave with the text, such as a row's id. A failed write is the caller's to tell. What the user copies to
+ * invite others is an invite: the client won't offer them to follow the code in it.
  */
-export function useCopied<Mark = never>() {
+export function useCopied<Mark = never>({ isInvite = false } = {}) {
   const last = shallowRef<{ mark: Mark | null } | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   const latest = useLatest()
@@ -24,7 +25,7 @@ export function useCopied<Mark = never>() {
   async function copy(text: string, mark: Mark | null = null) {
     const run = latest.begin()
     try {
-      await bridge().app.copyText(text)
+      await (isInvite ? bridge().app.copyText(text, true) : bridge().app.copyText(text))
     } catch (failure) {
       if (!run.aborted) forget()
       throw failure

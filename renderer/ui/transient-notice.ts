@@ -1,7 +1,7 @@
 import { ApiError } from '@vostrala/api/error'
 import { computed, shallowRef, watch, type ComputedRef } from 'vue'
+import { failureText } from '../core/failure-text'
 import { ConnectionError, NoAnswerError } from '../core/request/epoch'
-import { failureText } from './forms/failure-text'
 
 interface NoticeAction {
   label: string
@@ -29,6 +29,8 @@ export const noticeLooks = {
 interface NoticeOptions extends Partial<Pick<TransientNotice, 'tone' | 'action' | 'about'>> {
   /** Milliseconds, for a notice that goes by itself. */
   duration?: number
+  /** It waits for the user, as bad news does unasked. */
+  stays?: boolean
 }
 
 export interface NoticeSlot {
@@ -102,9 +104,9 @@ export function useTransientNotice(): NoticeSlot {
     remove((notice) => notice.about === about)
   }
 
-  function show(text: string, { tone = 'error', action, about, duration }: NoticeOptions = {}) {
+  function show(text: string, { tone = 'error', action, about, duration, ...options }: NoticeOptions = {}) {
     if (!text) return
-    const stays = tone === 'error' || tone === 'warning'
+    const { stays = tone === 'error' || tone === 'warning' } = options
     if (!notices.value.some((notice) => notice.text === text && notice.tone === tone)) {
       if (about !== undefined) withdraw(about)
       const notice = { id: ++lastId, text, tone, action, about }

@@ -2,6 +2,7 @@ import { defineSchema } from './schema'
 
 export const clubsView = defineSchema({
   fields: {
+    awaitedMembership: null,
     banned: null,
     buyingClub: null,
     canCreateRoom: null,
@@ -25,6 +26,7 @@ export const clubsView = defineSchema({
     initialRedeemCode: undefined,
     joinedClub: null,
     loading: null,
+    membershipArriving: false,
     openingChannel: false,
     openingCheckin: false,
     openingService: false,
@@ -42,6 +44,7 @@ export const clubsView = defineSchema({
     showClubRail: null,
     subscribed: null,
     ticketClub: null,
+    ticketReceipt: null,
     unseenPurchase: '',
   },
   actions: [
@@ -58,6 +61,7 @@ export const clubsView = defineSchema({
     'leaveGathering',
     'membershipPaid',
     'money',
+    'offerMembership',
     'openChannel',
     'openCheckin',
     'openClub',
@@ -74,6 +78,7 @@ export const clubsView = defineSchema({
     'shareGathering',
     'startGathering',
     'subscribeMembership',
+    'ticketsRedeemed',
     'useGiftCodeAtClub',
   ],
 })

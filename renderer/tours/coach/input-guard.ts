@@ -24,7 +24,7 @@ function holdBack(event: Event) {
 
 /**
  * Keeps presses, keys and the focus in the coach's card, while the tour itself operates the page. `interactive` are the
- * elements that may have the focus besides, such as a list that the tour has opened. Returns what ends it.
+ * elements that may have the focus besides, such as a list that the tour has opened.
  */
 export function guardInput(card: HTMLElement, interactive: () => Element[], leave: () => void) {
   const inCard = ({ target }: Event) => target instanceof Node && card.contains(target)
@@ -39,15 +39,18 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
 
   /** The very button: whoever goes through the tour by keyboard presses it again for the next step. */
   let lastFocused = card
+  function takeFocus() {
+    const place = lastFocused.isConnected && !lastFocused.matches(':disabled') ? lastFocused : card
+    if (!modalDialogOpen() && !card.contains(document.activeElement)) place.focus({ preventScroll: true })
+  }
 
   function onFocus(event: FocusEvent) {
     const target = event.target as HTMLElement
     if (inCard(event)) {
       lastFocused = target
       event.stopImmediatePropagation()
-    } else if (!modalDialogOpen() && !interactive().some((element) => element.contains(target))) {
-      const place = lastFocused.isConnected && !lastFocused.matches(':disabled') ? lastFocused : card
-      place.focus({ preventScroll: true })
+    } else if (!interactive().some((element) => element.contains(target))) {
+      takeFocus()
     }
   }
 
@@ -80,5 +83,5 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
   for (const type of PRESSES) document.addEventListener(type, onPress, options)
   document.addEventListener('focusin', onFocus, options)
   document.addEventListener('keydown', onKey, options)
-  return () => listening.abort()
+  return { takeFocus, stop: () => listening.abort() }
 }

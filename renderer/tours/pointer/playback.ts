@@ -1,4 +1,5 @@
 import { nextTick, reactive, ref } from 'vue'
+import { failureText } from '../../ui'
 import { dispatchTourEvent } from '../events'
 import { shownBox } from '../shown-box'
 import { TourCursor, type CursorFrame } from './cursor'
@@ -79,6 +80,7 @@ export function useTourPlayback() {
     labelAbove: false,
   })
   const error = ref('')
+  const playing = ref(false)
 
   let run: AbortController | undefined
   let aim: { target: TourTarget; anchor?: () => number; element: HTMLElement } | undefined
@@ -109,6 +111,7 @@ export function useTourPlayback() {
   function cancel(hide = true) {
     run?.abort(new DOMException('演示已取消', 'AbortError'))
     run = undefined
+    playing.value = false
     pointer.stop()
     aim = undefined
     if (hide) cursor.visible = false
@@ -199,6 +202,7 @@ export function useTourPlayback() {
     error.value = ''
     if (idle) return
     const own = (run = new AbortController())
+    playing.value = true
     reducedMotion = matchMedia('(prefers-reduced-motion: reduce)').matches
     try {
       await nextTick()
@@ -206,10 +210,10 @@ export function useTourPlayback() {
       await script(createScript(own.signal))
     } catch (failure) {
       if (own.signal.aborted) return
-      error.value = failure instanceof Error ? failure.message : '此步骤暂时无法继续，可以进入下一步'
+      error.value = failureText(failure, '此步骤暂时无法继续，可以进入下一步')
     }
-    if (run === own) cursor.pressed = false
+    if (run === own) cursor.pressed = playing.value = false
   }
 
-  return { cursor, error, play, cancel, refreshCursor }
+  return { cursor, error, playing, play, cancel, refreshCursor }
 }
