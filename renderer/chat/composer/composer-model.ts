@@ -35,7 +35,11 @@ export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
 
   watch(
     () => props.conversationId,
-    () => (showStickers.value = false),
+    () => {
+      showStickers.value = false
+      // What the user types next was begun for somebody else.
+      composerInput.value?.blur()
+    },
   )
 
   function send() {

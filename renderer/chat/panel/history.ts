@@ -22,6 +22,8 @@ export function useHistory(subject: PanelSubject) {
   const paging = ref(false)
   const historyError = ref('')
   const latestPage = ref<LatestPageState>('loading')
+  /** The last seq that was there when the user came; what follows is read out to those who can't see it. */
+  const historyEnd = ref(Infinity)
   const missesLatest = computed(() => latestPage.value === 'interrupted' && list.value.length > 0)
 
   const hasNewer = () => chat.hasNewer(props.conversationId)
@@ -43,6 +45,8 @@ export function useHistory(subject: PanelSubject) {
       const passing = isRetryableError(failure)
       latestPage.value = passing ? 'interrupted' : 'settled'
       if (!passing && !isAbort(failure)) historyError.value = failureText(failure, '加载消息失败')
+    } finally {
+      if (!signal.aborted) historyEnd.value = chat.localMax(conversationId)
     }
   }
 
@@ -87,6 +91,7 @@ export function useHistory(subject: PanelSubject) {
       paging.value = false
       historyError.value = ''
       latestPage.value = 'loading'
+      historyEnd.value = Infinity
       position.resetTracking()
       context.value = { conversationId, signal }
       if (!signal.aborted) void loadLatest(context.value)
@@ -124,6 +129,7 @@ export function useHistory(subject: PanelSubject) {
     paging,
     historyError,
     latestPage,
+    historyEnd,
     missesLatest,
     resumeLatest,
     onScroll,

@@ -1,3 +1,4 @@
+import type { ChatMessage } from '@vostrala/api/records/chat'
 import { computed, inject, provide, proxyRefs, type InjectionKey } from 'vue'
 import { useViewModel } from '../../teaching'
 import type { StewardToolStep } from '../store'
@@ -34,6 +35,8 @@ function createPanel(props: ChatPanelProps) {
     /** The user is the member whom this conversation serves. */
     isServed: computed(() => conversation.value?.service_member_user_id === model.me),
     latestPage: computed(() => live?.latestPage.value ?? 'settled'),
+    isNews: (message: ChatMessage) =>
+      live !== undefined && message.seq > live.historyEnd.value && !live.isMine(message),
     missesLatest: computed(() => live?.missesLatest.value ?? false),
     resumeLatest: () => live?.resumeLatest(),
     liveToolSteps: computed((): readonly StewardToolStep[] =>

@@ -23,6 +23,17 @@ import {
 const failure = (status: number, words = '') => Object.assign(new Error(words), { status })
 const service = { kind: 'club_service', club_id: 8, club_name: '萤火', service_member_user_id: ME } as const
 
+test('a screen reader hears what others write from now on, and no older page', async () => {
+  const panel = await showPanel({ items: [message(3)] })
+  useChat().merge(5, [message(2)])
+  await receive(message(4))
+  await receive(message(5, { sender_user_id: ME }))
+  const rows = panel.get('[role=log]').findAll('[data-key]')
+  expect(rows).toHaveLength(4)
+  const heard = rows.filter((row) => row.attributes('aria-live') !== 'off')
+  expect(heard.map((row) => row.get('.content').text())).toEqual(['第4句'])
+})
+
 describe('loading', () => {
   test('says that there are no messages only once it knows', async () => {
     vi.mocked(api.listMessages).mockImplementation(

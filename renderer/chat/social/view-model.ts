@@ -40,6 +40,9 @@ export const titleOf = (model: SocialViewModel, conversation?: Conversation | nu
     ? model.conversationLabel(conversation)
     : model.activeRoomDetail?.title || model.activeRoom?.title || '房间'
 
+export const isInRoom = (model: SocialViewModel, { kind, room_id }: Conversation): boolean =>
+  kind === 'room' && room_id === model.activeRoom?.id
+
 /** Whether the member whom a steward serves is there; null where that is not known. */
 export function memberStatus(model: SocialViewModel, conversation: Conversation) {
   const online = model.serviceMemberOnline(conversation)

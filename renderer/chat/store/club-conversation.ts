@@ -1,4 +1,3 @@
-import type { Conversation } from '@vostrala/api/records/chat'
 import { api } from '../../core/api'
 import { clubEntry } from '../../core/directories'
 import { useChat } from './shared-store'
@@ -12,9 +11,9 @@ export async function openClubConversation(
   const answer = await api.openClubConversation(clubId)
   if (!isCurrent()) return
   const existing = chat.conversations.find(({ id }) => id === answer.id)
-  const club_name = answer.club_name ?? (clubEntry(clubId)?.name || existing?.club_name || null)
-  const row: Conversation = { ...existing, ...answer, club_name }
-  if (answer.temporary) {
+  const row = api.normalizeConversation(answer, existing && { ...existing, club_name: null })
+  row.club_name ??= clubEntry(clubId)?.name || existing?.club_name || null
+  if (row.temporary) {
     const quiet = {
       unread: 0,
       muted: true,

@@ -45,6 +45,15 @@ test('a cursor that the server refuses gives way to a complete load; without a s
   expect([ids(), transport.list.mock.lastCall![0]]).toEqual([[1], undefined])
 })
 
+test('a list in flight knows the settings of a conversation that has just been opened', async () => {
+  const { chat, transport, rowOf } = startStore([row(1, { muted: true, pinned: true })])
+  const answer = delayAnswer(transport.list)
+  void chat.hydrate()
+  chat.putConversation(row(1))
+  await answer.arrive()
+  expect(rowOf(1)).toMatchObject({ muted: true, pinned: true })
+})
+
 test('a complete load in flight undoes nothing that happened meanwhile', async () => {
   const unread = { last_seq: 3, unread: 3 }
   const { chat, slowLoad, push, rowOf, ids } = await loaded([row(1), row(2, unread), row(3), row(4, unread)])

@@ -2,6 +2,7 @@ import type { ChatMessage, OutgoingKind, OutgoingMessage, SentMessage } from '@v
 import { api } from '../../core/api'
 import { isOutcomeUnknown } from '../../core/api/outcome'
 import { refreshResources, type ResourceName } from '../../core/data'
+import { failureText } from '../../core/failure-text'
 import type { History } from './history'
 import type { MessageLists } from './message-lists'
 import type { Rows } from './rows'
@@ -17,9 +18,9 @@ const changedByCheckin: ResourceName[] = [
 
 const IMAGE_FAILURE = '图片发送失败'
 
-function failureText(error: unknown): string {
-  const { fields, message } = (error ?? {}) as { fields?: Record<string, string>; message?: string }
-  return Object.values(fields ?? {}).find(Boolean) || message || '发送失败'
+function reasonOf(error: unknown): string {
+  const { fields } = (error ?? {}) as { fields?: Record<string, string> }
+  return Object.values(fields ?? {}).find(Boolean) || failureText(error, '发送失败')
 }
 
 const contentOf: Record<OutgoingKind, (message: ChatMessage) => Partial<OutgoingMessage>> = {
@@ -110,7 +111,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
       try {
         await deliver(id, outgoing, isCurrent)
       } catch (cause) {
-        const error = outgoing.kind === 'image' ? IMAGE_FAILURE : failureText(cause)
+        const error = outgoing.kind === 'image' ? IMAGE_FAILURE : reasonOf(cause)
         // Its push may have confirmed it before the answer was lost: shown as failed, it would be written twice.
         if (isCurrent()) lists.patch(id, unconfirmed(outgoing.client_msg_id), { status: 'failed', error })
       }

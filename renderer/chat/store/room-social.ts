@@ -4,13 +4,12 @@ import { defineStore } from 'pinia'
 import { computed, ref, watch } from 'vue'
 import { api } from '../../core/api'
 import { onAccountReset, storeContainer, useLatest } from '../../core/data'
+import { failureText } from '../../core/failure-text'
 import { cachedRef, changeResource, fetchResource, holdResource } from '../../core/resources'
 import { socketReady } from '../../core/socket'
 import { isRoomGoneError, patchRoomDetail, refreshActiveRoom, useActiveRoom } from '../../seat'
 import { useChat } from './shared-store'
 import { signedInUserId } from './state'
-
-const messageOf = (error: unknown, fallback: string) => (error instanceof Error && error.message) || fallback
 
 const useStore = defineStore('room-social', () => {
   const chat = useChat()
@@ -45,7 +44,7 @@ const useStore = defineStore('room-social', () => {
       if (!own.aborted) chat.addConversationIfMissing(opened)
     } catch (cause) {
       if (own.aborted) return
-      error.value = messageOf(cause, '房间交流加载失败')
+      error.value = failureText(cause, '房间交流加载失败')
       if (isRoomGoneError(cause)) await refreshActiveRoom(id)
     } finally {
       if (!own.aborted) loading.value = false
@@ -62,7 +61,7 @@ const useStore = defineStore('room-social', () => {
       await action(id)
       if (!own.aborted) void refresh()
     } catch (cause) {
-      if (!own.aborted) error.value = messageOf(cause, '语音管理失败')
+      if (!own.aborted) error.value = failureText(cause, '语音管理失败')
     } finally {
       if (!own.aborted) busy.value = false
     }

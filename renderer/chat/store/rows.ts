@@ -42,7 +42,8 @@ export function createRows(
 
   /** For a conversation that was just opened: a list load in flight may not know it yet. */
   function putConversation(conversation: Conversation) {
-    state.track(conversation.id, 'touched')
+    // Not as touched: a list that comes later knows the user's settings, and the answer to an open may not.
+    state.track(conversation.id, 'advanced')
     state.put(conversation)
   }
 

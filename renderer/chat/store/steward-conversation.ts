@@ -24,7 +24,8 @@ export async function openStewardConversation(
     const listed = () =>
       chat.conversations.find((row) => isStewardConversationFor(row, id, club.id, memberId))
 
-    let fetched = summary && api.normalizeConversation({ id, kind: 'club_service', ...summary })
+    const known = chat.conversations.find((row) => row.id === id)
+    let fetched = summary && api.normalizeConversation({ id, kind: 'club_service', ...summary }, known)
     if (!fetched) {
       await chat.waitForHydration()
       if (!isCurrent()) return

@@ -1,17 +1,21 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { formatDate, formatTime } from '../../../core/format'
+import { useActiveRoom } from '../../../seat'
 import type { IconName } from '../../../ui'
 import { hasMention, isServiceKind, isServiceSteward } from '../../model'
 
 /** Where a conversation is listed: with the active room, under 管家 or under 聊天. */
 export type SocialChannel = 'room' | 'club_service' | 'chat'
 
+export const isActiveRoom = ({ kind, room_id }: Conversation): boolean =>
+  kind === 'room' && room_id === useActiveRoom().activeRoom.value?.id
+
 /** One that the user answers for a club, as opposed to the user's own questions to its staff. */
 export const isStewardSideConversation = (conversation: Conversation): boolean =>
   conversation.kind === 'club_ai_consult' || isServiceSteward(conversation)
 
 export function channelOf(conversation: Conversation | null | undefined): SocialChannel {
-  if (conversation?.kind === 'room') return 'room'
+  if (conversation && isActiveRoom(conversation)) return 'room'
   return conversation?.kind === 'club_service' && !isServiceSteward(conversation) ? 'club_service' : 'chat'
 }
 

@@ -4,7 +4,10 @@ import { socketReady, socketRequest } from '../../../core/socket'
 import { openClubConversation } from '../../store'
 import type { Selection } from './selection'
 
-/** Shows a club's channel, unless the selection has moved or `wanted` says no by the time that it is there. */
+/**
+ * Shows a club's channel, unless the selection has moved or `wanted` says no by the time that it is there. The user may
+ * have begun to write elsewhere by then.
+ */
 export async function openClubChannel(
   selection: Selection,
   clubId: number,
@@ -15,10 +18,10 @@ export async function openClubChannel(
   const failed = selection.notice.attempt('打开频道失败')
   try {
     const id = await openClubConversation(clubId, valid)
-    if (id) selection.showChat(id)
+    if (id) selection.whenFree(() => wanted() && selection.showChat(id))
   } catch (failure) {
     if (!valid()) return
-    if (selection.channel.value === 'room') selection.reselectAfterRoom()
+    if (selection.channel.value === 'room') selection.whenFree(selection.reselectAfterRoom)
     failed(failure)
   }
 }

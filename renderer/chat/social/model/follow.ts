@@ -1,18 +1,26 @@
 import { watch, type Ref } from 'vue'
 import { useWorkspace } from '../../../core/workspace'
+import { isWriting } from '../../composer/writing'
 import { openClubChannel } from './club-channel'
 import type { Selection } from './selection'
 
-/** The layer goes where the user goes: into the room that they enter, and to the club that they look at. */
-export function followRoomAndClub(selection: Selection, onClubsPage: Readonly<Ref<boolean>>): void {
+/**
+ * The layer goes where the user goes: into the room that they enter, and to the club that they look at. In a narrow
+ * window it would cover the room that has just opened, and so stays as it is.
+ */
+export function followRoomAndClub(
+  selection: Selection,
+  onClubsPage: Readonly<Ref<boolean>>,
+  isNarrow: () => boolean,
+): void {
   const { activeRoom, expanded, section, channel, loading, skipInitialSelection } = selection
   const workspace = useWorkspace()
   const pickedClub = () => (onClubsPage.value ? workspace.selectedClub : 0)
   /** How the drawer stood before the first of the rooms that followed each other. */
   let savedExpanded: boolean | undefined
 
-  function enterRoom(first: boolean) {
-    if (first) savedExpanded = expanded.value
+  function enterRoom(roomId: number) {
+    if (activeRoom.value?.id !== roomId || isNarrow()) return
     channel.value = 'room'
     section.value = 'messages'
     expanded.value = true
@@ -27,20 +35,27 @@ export function followRoomAndClub(selection: Selection, onClubsPage: Readonly<Re
     return shown
   }
 
+  function openPickedClub() {
+    const clubId = pickedClub()
+    if (clubId) void openClubChannel(selection, clubId, () => !activeRoom.value && pickedClub() === clubId)
+  }
+
   watch(
     [() => activeRoom.value?.id ?? 0, pickedClub, loading],
-    ([roomId, clubId, isLoading], [previousRoomId, , wasLoading]) => {
+    ([roomId, , isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      else selection.moves.end()
+      // What waits for a writer is overtaken only by what comes to wait after it.
+      else if (!isWriting.value) selection.moves.end()
 
       if (roomId) {
-        if (roomId !== previousRoomId) enterRoom(!previousRoomId)
+        if (!previousRoomId) savedExpanded = isNarrow() ? undefined : expanded.value
+        if (roomId !== previousRoomId) selection.whenFree(() => enterRoom(roomId))
         return
       }
-      if (previousRoomId && !leaveRoom()) return
-      if (isLoading || overtaken || !clubId) return
-      void openClubChannel(selection, clubId, () => !activeRoom.value && pickedClub() === clubId)
+      const follow = () => !isLoading && !overtaken && openPickedClub()
+      if (previousRoomId) selection.whenFree(() => leaveRoom() && follow())
+      else follow()
     },
     { immediate: true },
   )

@@ -10,6 +10,7 @@ import { folded, type Selection } from './selection'
 
 const UNGROUPED = '未分组'
 const IN_RAIL = 6
+const NOT_INVITED = '邀请没发出去，请重试'
 
 function grouped(friends: Friend[]): [name: string, friends: Friend[]][] {
   const groups = new Map<string, Friend[]>()
@@ -72,7 +73,7 @@ export function useFriends(selection: Selection) {
       // What was pushed meanwhile is newer than the answer.
       const row: Conversation = { ...answer, ...selection.findVisible(answer.id), peer_user_id: userId }
       selection.chat.putConversation(row)
-      showDirect(row)
+      selection.whenFree(() => showDirect(row))
     } catch (failure) {
       if (!move.aborted) failed(failure)
     } finally {
@@ -87,7 +88,7 @@ export function useFriends(selection: Selection) {
     invitingFriend.value = userId
     const conversation = findDirect(userId)
     const hasArrived = conversation && selection.chat.expectMessage(conversation.id, 'invite')
-    const tell = notice.attempt('邀请没发出去，请重试')
+    const tell = notice.attempt(NOT_INVITED)
     try {
       const refused = await api.inviteToRoom({ roomId: room.id, userIds: [userId] }).then(
         ({ failed }) => failed[0],
@@ -95,7 +96,7 @@ export function useFriends(selection: Selection) {
           if (!isOutcomeUnknown(failure) || !(await hasArrived?.())) throw failure
         },
       )
-      if (refused) tell(new Error(`${displayName(userId)}：${refused.reason}`))
+      if (refused) notice.show(`${displayName(userId)}：${refused.reason}`, { about: NOT_INVITED })
       else notice.show(`已把「${room.title}」发给 ${displayName(userId)}`, { tone: 'success' })
     } catch (failure) {
       tell(failure)

@@ -1,5 +1,6 @@
 import { describe, expect, test, vi } from 'vitest'
 import { nextTick, ref } from 'vue'
+import { clearActiveRoom, setActiveRoom } from '../../../seat'
 import { openSocial, signIn, use } from '../social.fixture'
 import { useSocialPanelWidth } from './panel-width'
 
@@ -20,6 +21,15 @@ describe('the page of a narrow window', () => {
     props.fullscreenMode = false
     await nextTick()
     expect([model.expanded, told.at(-1)]).toEqual([true, false])
+  })
+
+  test('leaves the layer as it is when a room opens', async () => {
+    await signIn()
+    const { model } = await openSocial(true)
+    setActiveRoom({ id: 9, title: '房' })
+    await nextTick()
+    expect([model.expanded, model.channel]).toEqual([false, 'chat'])
+    clearActiveRoom()
   })
 
   test.each(['has slid out', 'is widened on the way'])(

@@ -1,5 +1,6 @@
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { bridge } from '../../../core/bridge'
+import { isWriting } from '../../composer/writing'
 import { useSocialPanelWidth } from './panel-width'
 
 export interface SocialProps {
@@ -39,6 +40,13 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
     if (!props.fullscreenMode && expanded.value) fullscreenOpen.value = true
   }
 
+  // The drawer and the page are open each by itself, and the text box that the user writes in would go with either.
+  watch(
+    () => props.fullscreenMode,
+    () => isWriting.value && (expanded.value = true),
+    { flush: 'sync' },
+  )
+
   // The mode is watched too: a window that is widened while the page slides out never hears the end of that slide.
   watch(
     [() => props.fullscreenMode && expanded.value, () => props.fullscreenMode],
@@ -47,7 +55,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
       if (covering || !fullscreenMode || before === undefined) emit('fullscreenChange', covering)
       if (!covering) return
       await nextTick()
-      fullscreenBack.value?.focus({ preventScroll: true })
+      if (!isWriting.value) fullscreenBack.value?.focus({ preventScroll: true })
     },
     { immediate: true },
   )

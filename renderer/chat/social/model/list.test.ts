@@ -88,6 +88,11 @@ test('a setting changes only when the server agrees', async () => {
   server['PATCH /conversations/2'] = refusal('置顶太多了')
   await model.togglePinned(row(2))
   expect([listed(), noticed()]).toEqual([[1, 2], '置顶太多了'])
+  // The server was only slow.
+  model.chat.applySettings(2, { pinned: true })
+  await settle()
+  expect([listed(), noticed()]).toEqual([[2, 1], undefined])
+  model.chat.applySettings(2, { pinned: false })
   server['PATCH /conversations/2'] = {}
   await model.togglePinned(row(2))
   expect(listed()).toEqual([2, 1])

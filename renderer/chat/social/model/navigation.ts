@@ -2,7 +2,8 @@ import { nextTick, onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
 import { bridge } from '../../../core/bridge'
 import { accountEpoch } from '../../../core/data'
-import { channelOf } from './channels'
+import { isCursorInComposer, isWriting } from '../../composer/writing'
+import { channelOf, isActiveRoom } from './channels'
 import type { Selection } from './selection'
 
 /** The player's card asks for the composer while it is still open, and a modal dialog keeps the focus to itself. */
@@ -16,16 +17,32 @@ export function useNavigation(selection: Selection) {
   const { section, channel, search, selectedId, expanded, current, focusRequest } = selection
   const chatPanel = shallowRef<{ focusComposer: () => unknown } | null>(null)
 
+  /**
+   * A button of this page has taken the cursor out of the composer. If it is back, the user has begun to write while
+   * the server was slow. Requests from outside the page, such as a press on a message's card, name no sender.
+   */
+  const isLate = ({ focusComposer, accountEpoch: sender }: SocialNavigation) =>
+    isWriting.value && isCursorInComposer() && (focusComposer || sender !== undefined)
+
   function handleSocialNavigation(request: SocialNavigation) {
+    // Whoever has just sent one message may already begin the next, which isn't for the conversation that opens then.
+    if (isLate(request)) selection.whenFree(() => navigate(request, false))
+    // On the way from a card the cursor stays in the composer.
+    else navigate(request, request.focusComposer || (!!request.conversationId && isCursorInComposer()))
+  }
+
+  function navigate(request: SocialNavigation, takesCursor: boolean) {
     const { view, conversationId: id, conversationKind, roomId } = request
     if (roomId && roomId !== selection.activeRoom.value?.id) return
     const target = id ? (selection.findPreview(id) ?? selection.findVisible(id)) : undefined
     if (conversationKind && target?.kind !== conversationKind) return
 
-    if (id || roomId) selection.overtakeLoad()
-    selection.moves.end()
-    focusRequest.value = request.focusComposer ? request : null
-    if (roomId || target?.kind === 'room') return selection.openRoomChannel()
+    if (id || roomId) {
+      selection.overtakeLoad()
+      selection.moves.end()
+    }
+    focusRequest.value = takesCursor ? request : null
+    if (roomId || (target && isActiveRoom(target))) return selection.openRoomChannel()
 
     if (view === 'messages' || view === 'friends') section.value = view
     if (id) {

@@ -4,7 +4,7 @@ import type { SocialNavigation } from '../../../../bridge'
 import { accountEpoch, useAccount, useLatest } from '../../../core/data'
 import { isServiceKind } from '../../model'
 import { openStewardConversation } from '../../store'
-import { channelOf } from './channels'
+import { channelOf, isActiveRoom } from './channels'
 import { isPending, isUnread, type ConversationList } from './list'
 import type { Selection } from './selection'
 import type { StewardSearchMember } from './steward-search'
@@ -32,10 +32,7 @@ export function useOpening(
   }
 
   function selectConversation(row: Conversation) {
-    if (row.kind === 'room') {
-      if (row.room_id === selection.activeRoom.value?.id) selection.openRoomChannel()
-      return
-    }
+    if (isActiveRoom(row)) return selection.openRoomChannel()
     selection.overtakeLoad()
     if (list.stewardSearchConversations.value.some(({ id }) => id === row.id)) return openFound(row)
 

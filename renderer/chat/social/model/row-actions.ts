@@ -1,5 +1,5 @@
 import type { Conversation } from '@vostrala/api/records/chat'
-import { ref, shallowRef } from 'vue'
+import { ref, shallowRef, watch } from 'vue'
 import type { PopupMenuItem } from '../../../../bridge'
 import { api } from '../../../core/api'
 import { bridge } from '../../../core/bridge'
@@ -9,6 +9,7 @@ import type { Selection } from './selection'
 
 /** The value of `resolving` while all pending conversations are being marked. */
 export const RESOLVING_ALL = -1
+const NOT_SET = '设置失败，请重试'
 
 type Settings = Partial<Pick<Conversation, 'pinned' | 'muted' | 'ai_paused_until' | 'service_pending'>>
 
@@ -42,8 +43,19 @@ export function useRowActions(selection: Selection, list: ConversationList) {
     list.updateStewardSearchConversation(id, settings)
   }
 
-  async function changeSettings(id: number, ask: () => Promise<Settings>) {
-    const failed = notice.attempt('设置失败，请重试')
+  /** What was last said to have failed. The server may only have been slow, and tell of the change later. */
+  const missed = shallowRef<{ id: number; wanted: Settings } | null>(null)
+  function hasComeLate() {
+    if (!missed.value) return false
+    const { id, wanted } = missed.value
+    const row = selection.findVisible(id)
+    return !!row && Object.entries(wanted).every(([name, value]) => row[name as keyof Settings] === value)
+  }
+  watch(hasComeLate, (isSet) => isSet && notice.withdraw(NOT_SET))
+
+  async function changeSettings(id: number, ask: () => Promise<Settings>, wanted?: Settings) {
+    const failed = notice.attempt(NOT_SET)
+    missed.value = null
     const before = { ...selection.findVisible(id) }
     try {
       const settings = await ask()
@@ -54,15 +66,14 @@ export function useRowActions(selection: Selection, list: ConversationList) {
       if (Object.keys(settings).every(isCurrent)) apply(id, settings)
     } catch (failure) {
       failed(failure)
+      if (wanted) missed.value = { id, wanted }
     }
   }
 
-  const toggle = (name: 'pinned' | 'muted') => (row: Conversation) =>
-    changeSettings(row.id, async () => {
-      const patch = { [name]: !row[name] }
-      await api.updateConversation(row.id, patch)
-      return patch
-    })
+  const toggle = (name: 'pinned' | 'muted') => (row: Conversation) => {
+    const patch = { [name]: !row[name] }
+    return changeSettings(row.id, () => api.updateConversation(row.id, patch).then(() => patch), patch)
+  }
   const togglePinned = toggle('pinned')
   const toggleMuted = toggle('muted')
 

@@ -1,12 +1,25 @@
 import type { ClubMembership } from '@vostrala/api/records/session'
-import { afterEach, describe, expect, test, vi } from 'vitest'
-import type { Ref } from 'vue'
+import type { Friend } from '@vostrala/api/records/social'
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { ref, type Ref } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
 import { socketReady, socketRequest } from '../../../core/socket'
 import { useWorkspace } from '../../../core/workspace'
 import { clearActiveRoom, setActiveRoom } from '../../../seat'
+import { isWriting, watchWriting } from '../../composer/writing'
 import { useChat } from '../../store'
-import { clubRow, held, ME, openSocial, refusal, row, serviceRow, settle, signIn } from '../social.fixture'
+import {
+  clubRow,
+  held,
+  ME,
+  openSocial,
+  refusal,
+  row,
+  serviceRow,
+  settle,
+  signIn,
+  use,
+} from '../social.fixture'
 
 vi.mock('../../../core/socket', async (original) => ({
   ...(await original<object>()),
@@ -141,6 +154,19 @@ describe('the club picked on the clubs page', () => {
     expect([model.section, listed()]).toEqual(['friends', [1]])
   })
 
+  test('keeps the settings that the answer leaves out', async () => {
+    const settings = { muted: true, pinned: true, unread: 2 }
+    await signIn({
+      ...listing(clubRow(50, 5, settings), row(1)),
+      'POST /conversations/club/5': { id: 50, kind: 'club', club_id: 5, last_seq: 5 },
+    })
+    const { model, router } = await openSocial()
+    await router.push('/clubs')
+    useWorkspace().selectedClub = 5
+    await settle()
+    expect(model.current).toMatchObject({ id: 50, last_read_seq: 3, ...settings })
+  })
+
   test.each([
     [[member(5)], false],
     [[member(5, { subscribed: false })], true],
@@ -184,6 +210,69 @@ test('a club that the user joins leaves its preview, and comes into the list una
   account.myClubs = [member(5), member(6)]
   await settle()
   expect([model.current?.id, model.composerHidden, listed().toSorted()]).toEqual([50, false, [1, 50, 60]])
+})
+
+describe('while the user writes to somebody', () => {
+  async function write(answers: Parameters<typeof signIn>[0] = {}) {
+    const signedIn = await signIn({ ...listing(row(1), row(2)), ...answers })
+    const social = await openSocial()
+    social.model.selectConversation(row(1))
+    const box = document.body.appendChild(document.createElement('textarea'))
+    onTestFinished(() => box.remove())
+    box.focus()
+    const draft = ref('今晚')
+    await use(() => {
+      watchWriting(ref(box), draft, () => false)
+      return {}
+    })
+    return { ...signedIn, ...social, box, draft }
+  }
+  type Scene = Awaited<ReturnType<typeof write>>
+
+  test.each<[string, (scene: Scene) => unknown, number | undefined]>([
+    ['a room that opens', () => enter(9), 90],
+    ['a room that has ended again', () => enter(9).then(leave), 1],
+    ['a first chat that is slow to open', ({ model }) => model.startChat({ user_id: 103 } as Friend), 3],
+    [
+      'a late answer to a button of the page',
+      ({ machine }) => machine.social.open({ conversationId: 2, focusComposer: true }),
+      2,
+    ],
+    ['its removal on another device', ({ model }) => model.chat.applyLeft(1), undefined],
+  ])('%s waits for the end of the message', async (_what, happen, next) => {
+    const { model, box, ...scene } = await write({ 'POST /conversations/direct': row(3) })
+    await happen({ ...scene, model, box })
+    await settle()
+    expect(model.current?.id).toBe(1)
+    box.blur()
+    await expect.poll(() => isWriting.value).toBe(false)
+    await settle()
+    expect([model.current?.id, model.focusRequest]).toEqual([next, null])
+  })
+
+  test('the conversation of a room that was left stays for as long as it holds their words', async () => {
+    const { model, box, listed } = await write()
+    await enter(9)
+    model.openRoomChannel()
+    useWorkspace().chatDrafts[90] = '等我'
+    await leave()
+    expect([model.current?.id, model.readonlyReason]).toEqual([90, '你已离开这间房'])
+    box.blur()
+    await expect.poll(() => model.current?.id).toBe(1)
+    expect(listed()).toContain(90)
+    model.selectConversation(model.filteredConversations.find(({ id }) => id === 90)!)
+    expect(model.current?.id).toBe(90)
+    useWorkspace().chatDrafts[90] = ''
+    model.selectConversation(row(1))
+    await settle()
+    expect(listed()).toEqual([1, 2])
+  })
+
+  test('a press on the card of another message leads there at once', async () => {
+    const { model, machine } = await write()
+    await machine.social.open({ view: 'messages', conversationId: 2 })
+    expect(model.current?.id).toBe(2)
+  })
 })
 
 describe('navigation requests', () => {

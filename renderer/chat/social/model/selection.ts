@@ -1,12 +1,13 @@
 import type { Conversation } from '@vostrala/api/records/chat'
 import { computed, onScopeDispose, ref, shallowRef, toRef, watch, type Ref } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
-import { useLatest } from '../../../core/data'
+import { accountEpoch, useLatest } from '../../../core/data'
 import { useWorkspace } from '../../../core/workspace'
 import { useActiveRoom } from '../../../seat'
 import { useTransientNotice } from '../../../ui'
-import { useChat, useRoomSocial } from '../../store'
-import { channelOf, type SocialChannel } from './channels'
+import { isWriting } from '../../composer/writing'
+import { hasDraft, useChat, useRoomSocial } from '../../store'
+import { channelOf, isActiveRoom, type SocialChannel } from './channels'
 
 /** The selection and the ways to move it: what every other piece of the social model stands on. */
 export type Selection = ReturnType<typeof useSelection>
@@ -34,12 +35,24 @@ export function useSelection(expanded: Ref<boolean>) {
   watch([section, channel, selectedId], moves.end, { flush: 'sync' })
   onScopeDispose(() => notice.dismiss())
 
+  /**
+   * For whatever opens unasked, or so late that the user has turned to something else: while they write, it waits until
+   * they have sent or left their message. Their own next move overtakes it.
+   */
+  function whenFree(open: () => void) {
+    if (!isWriting.value) return open()
+    const move = moves.begin()
+    const stop = watch(isWriting, () => move.aborted || open(), { once: true, flush: 'sync' })
+    move.addEventListener('abort', stop)
+  }
+
   function overtakeLoad() {
     if (loading.value) skipInitialSelection.value = true
   }
 
+  /** A room that was left is still there for the words that the user hadn't sent. */
   const visibleConversations = computed(() =>
-    chat.conversations.filter(({ kind, room_id }) => kind !== 'room' || room_id === activeRoom.value?.id),
+    chat.conversations.filter((row) => row.kind !== 'room' || isActiveRoom(row) || hasDraft(row.id)),
   )
   const findVisible = (id: number) => visibleConversations.value.find((row) => row.id === id)
   const findPreview = (id: number) =>
@@ -58,12 +71,11 @@ export function useSelection(expanded: Ref<boolean>) {
   )
   const roomTitle = computed(() => activeRoomDetail.value?.title || activeRoom.value?.title || '')
   const roomConversation = computed((): Conversation | null => {
-    const row = visibleConversations.value.find(({ kind }) => kind === 'room')
+    const row = visibleConversations.value.find(isActiveRoom)
     return row ? { ...row, room_title: roomTitle.value || row.room_title } : null
   })
 
-  /** The conversation on screen. */
-  const current = computed((): Conversation | null => {
+  const selected = computed((): Conversation | null => {
     if (roomSelected.value) return roomConversation.value
     const preview = channel.value === 'chat' && findPreview(selectedId.value)
     if (preview) return preview
@@ -71,8 +83,24 @@ export function useSelection(expanded: Ref<boolean>) {
     return row && channelOf(row) === channel.value ? row : null
   })
 
+  /** Counts the user's own, which may lead from an ended room to the next without a change of the selection. */
+  const choices = ref(0)
+  /**
+   * While the user writes, only a move of the selection changes the conversation: not that its room has ended, nor that
+   * it has gone from the list.
+   */
+  const stage = computed((before?: { place: string; row: Conversation | null }) => {
+    const place = [accountEpoch.value, choices.value, section.value, channel.value, selectedId.value].join()
+    const kept = isWriting.value && before?.place === place ? before.row : null
+    if (!kept || selected.value?.id === kept.id) return { place, row: selected.value }
+    return { place, row: chat.conversations.find(({ id }) => id === kept.id) ?? kept }
+  })
+  /** The conversation on screen. */
+  const current = computed(() => stage.value.row)
+
   function selectSection(next: 'messages' | 'friends') {
     moves.end()
+    choices.value += 1
     section.value = next
     search.value = ''
     expanded.value = true
@@ -143,6 +171,7 @@ export function useSelection(expanded: Ref<boolean>) {
     skipInitialSelection,
     focusRequest,
     moves,
+    whenFree,
     overtakeLoad,
     visibleConversations,
     findVisible,

@@ -36,7 +36,7 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
   const layer = useLayer(props, emit, headerMinimum)
   const selection = useSelection(layer.expanded)
   const { chat, activeRoom, section, visibleConversations } = selection
-  followRoomAndClub(selection, onClubsPage)
+  followRoomAndClub(selection, onClubsPage, () => props.fullscreenMode)
   const stage = useStage(selection)
   listJoinedChannels(selection)
   reportPreviews(selection, stage.watchedId)

@@ -1,7 +1,9 @@
 import { computed, onScopeDispose, watch } from 'vue'
 import { gameLogo } from '../../../core/catalog'
 import { useAccount } from '../../../core/data'
+import { cachedRef } from '../../../core/resources'
 import { setChatNoticeView } from '../../store'
+import { isActiveRoom } from './channels'
 import type { Selection } from './selection'
 
 /** What follows from the conversation on screen. */
@@ -28,10 +30,12 @@ export function useStage(selection: Selection) {
     return chat.isTemporary(id) || !membership?.subscribed || !!membership.banned_at
   })
 
+  // The list learns of a room's end only with its next load.
+  const room = cachedRef('room-detail', () => [current.value?.room_id ?? 0])
   const readonlyReason = computed(() => {
     if (current.value?.kind !== 'room') return ''
-    if (current.value.room_status === 'closed') return '这间房已经解散了'
-    return current.value.room_id === activeRoom.value?.id ? '' : '你已离开这间房'
+    if ([current.value.room_status, room.value?.status].includes('closed')) return '这间房已经解散了'
+    return isActiveRoom(current.value) ? '' : '你已离开这间房'
   })
 
   return {

@@ -1,0 +1,99 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { teammates } from '../dev/platform'
+import { FIRST_CLUB } from '../dev/platform/world/clubs'
+import { startClient, type Client } from './client'
+
+vi.setConfig({ testTimeout: 150_000, hookTimeout: 150_000 })
+
+const friend = { nickname: '半糖去冰', userId: teammates[0]!.userId }
+let client: Client
+let page: Page
+let me: number
+
+const controls = () => client.platform.controls
+const box = () => page.locator('.chat-panel textarea')
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const write = (words: string) => page.keyboard.type(words)
+const addressee = (name: string) => page.getByPlaceholder(`发送给${name}`)
+async function open(name: string) {
+  await page.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^聊天/ }).click()
+  await page.locator('.conversation-row', { hasText: name }).click()
+}
+const heard = (conversationId: number) => controls().chat.messages(conversationId).at(-1)?.body
+const withFriend = () => controls().chat.direct(me, friend.userId)
+
+/** The gathering that the user hosts begins, and leads them into its room. */
+async function beginGathering(title: string) {
+  const { planGathering, startGathering } = controls().clubs
+  const roomId = startGathering(planGathering(FIRST_CLUB, me, { playstyle_label: title }))
+  await page.getByText('房间网络已建立').first().waitFor({ timeout: 60_000 })
+  return roomId
+}
+
+beforeAll(async () => {
+  client = await startClient({ withHelper: true })
+  me = client.platform.accounts[0]!.userId
+  page = await client.signIn()
+  controls().chat.say(friend.userId, withFriend(), '在吗')
+  await vi.waitFor(() => expect(controls().isConnected(me)).toBe(true), 15_000)
+})
+beforeEach(async () => {
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await open(friend.nickname)
+  await addressee(friend.nickname).click()
+})
+afterAll(() => client.stop())
+
+test('a room that opens and one that ends leave every word with whom it was meant for', async () => {
+  await write('今晚')
+  const roomId = await beginGathering('临时起意')
+  // The entry's dialog had taken the cursor, and gives it back.
+  await page.locator('.chat-panel textarea:focus').waitFor()
+  await write('打不打')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => heard(withFriend())).toBe('今晚打不打')
+
+  await addressee('临时起意').click()
+  await write('等我')
+  controls().teammates.dismiss(roomId)
+  await page.getByText('这间房已经解散了').waitFor()
+  await write('一下')
+  expect(await box().inputValue()).toBe('等我一下')
+
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  await addressee(friend.nickname).waitFor()
+  expect(await box().inputValue()).toBe('')
+  await open('临时起意')
+  expect(await box().inputValue()).toBe('等我一下')
+})
+
+test('a channel that comes late waits for the end of the message', async () => {
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  await button('方块建造局').waitFor()
+  await open(friend.nickname)
+  const opened = page.waitForResponse(/conversations.club/)
+  controls().next.holdReply('POST /conversations/club/{clubID}')
+  await button('方块建造局').click()
+  await addressee(friend.nickname).click()
+  await write('我在看')
+  controls().next.clear()
+  await opened
+  await write('俱乐部')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => heard(withFriend())).toBe('我在看俱乐部')
+  await page.getByRole('heading', { name: '方块建造局', level: 2 }).waitFor()
+})
+
+test('a window that is narrowed keeps the message in sight, and a room that opens there shows itself', async () => {
+  await write('我换个')
+  await page.setViewportSize({ width: 480, height: 800 })
+  await write('窗口')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => heard(withFriend())).toBe('我换个窗口')
+
+  await button('返回主界面').click()
+  await beginGathering('再来一局')
+  await button('退出房间').click()
+  await page.getByRole('dialog', { name: '退出房间' }).waitFor()
+})
