@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { teammates, type Controls, type DemoAccount } from '../dev/platform'
+import { FIRST_CLUB } from '../dev/platform/world/clubs'
 import { startClient, type Client } from './client'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
@@ -127,6 +128,18 @@ describe('stopped at the lobby', () => {
     await expectInRoom(['paid'])
   })
 
+  test('a membership from elsewhere leads into the room, once no payment runs any more', async () => {
+    await reachOffer()
+    await press('微信支付')
+    await press('去支付')
+    await see('请使用微信扫码完成支付')
+    const told = page.waitForResponse(/\/me$/)
+    controls.commerce.grantMembership(buyer, FIRST_CLUB, 30)
+    await told
+    await press('放弃支付')
+    await expectInRoom(['closed'])
+  })
+
   test('the last day ticket leads into the room although its reply is lost', async () => {
     controls.commerce.grantTickets(buyer, 1)
     await reachOffer()
@@ -219,4 +232,89 @@ test('of two gift codes the buyer uses one, and a second account the other', asy
   await press(/2 个 · 每个 30 天会员/)
   await see('小满不熬夜 兑到了「周末开黑团」')
   await see('未使用 0 · 已兑换 2')
+})
+
+describe('whatever becomes of a payment, its user hears the truth and pays once', () => {
+  let ordersBefore: number
+  const statuses = () =>
+    orders()
+      .slice(ordersBefore)
+      .map(({ status }) => status)
+  const closed = (dialog: string) => page.getByRole('dialog', { name: dialog }).waitFor({ state: 'detached' })
+
+  beforeEach(async () => {
+    ordersBefore = orders().length
+    await go('/profile')
+    // Without what an earlier test has left open.
+    await page.reload()
+  })
+
+  async function orderTicket() {
+    await press('微信支付')
+    await press('去支付 ¥1.00')
+  }
+
+  test('day tickets: cancelled, ordered without an answer, given up without an answer and paid after all', async () => {
+    await press('购买日卡')
+    await orderTicket()
+    await see('等待支付完成')
+    await press('放弃支付')
+    await closed('购买日卡')
+    expect(statuses()).toEqual(['closed'])
+
+    await press('购买日卡')
+    controls.next.loseReply('POST /orders')
+    await orderTicket()
+    await page.getByRole('alert').waitFor()
+    await expect.poll(statuses).toEqual(['closed', 'closed'])
+    await orderTicket()
+    await see('等待支付完成')
+
+    controls.next.fail('POST /orders/{orderNo}/cancel', { status: 500 }, Infinity)
+    await press('放弃支付')
+    await see(/订单还可以付款/)
+    await press('放弃支付')
+    await closed('购买日卡')
+    const { order_no } = lastOrder()
+    controls.pay(order_no)
+    await press('购买日卡')
+    await see(`之前的订单 ${order_no} 已支付到账`)
+    expect(statuses()).toEqual(['closed', 'closed', 'paid'])
+    expect(await findFlaws(page)).toEqual([])
+    await press('取消')
+  })
+
+  test('gift codes, paid after the page was loaded anew', async () => {
+    await press('购买兑换码')
+    await press('微信支付')
+    await press('去支付 ¥15.00')
+    await see('等待支付完成')
+    await page.reload()
+    controls.pay(lastOrder().order_no)
+    await see(`订单 ${lastOrder().order_no} 已支付到账，无需再次付款`)
+    expect(await findFlaws(page)).toEqual([])
+    await press('查看')
+    await see('购买权益已到账，可以继续使用。')
+    expect(statuses()).toEqual(['paid'])
+  })
+
+  test('a membership, while a gathering of the user starts and the account fails', async () => {
+    await press('订阅会员')
+    await page.getByRole('radio', { name: /周末开黑团/ }).check()
+    await press('继续')
+    await press('直接充值')
+    await press('微信支付')
+    await press('去支付')
+    await see('等待支付完成')
+    controls.push(buyer, { type: 'push.gathering.host', room_id: 7 })
+    await press('进入房间')
+    await see(/请先完成或放弃支付/)
+
+    controls.next.fail('GET /me', { status: 500 }, Infinity)
+    controls.pay(lastOrder().order_no)
+    await see('支付成功')
+    await see('有效期同步后可在俱乐部查看。')
+    await press('完成')
+    expect(statuses()).toEqual(['paid'])
+  })
 })

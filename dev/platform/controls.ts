@@ -5,7 +5,7 @@ import type { ChatControls } from './domains/chat/controls'
 import type { Clubs } from './domains/clubs/routes'
 import type { Diagnostics } from './domains/diagnostics'
 import type { Events } from './domains/events'
-import { endMemberships, grantTickets, ticketBalance } from './domains/grants'
+import { endMemberships, grantMembership, grantTickets, ticketBalance } from './domains/grants'
 import type { OAuth } from './domains/oauth'
 import type { Orders } from './domains/orders'
 import type { Qr } from './domains/qr'
@@ -116,6 +116,9 @@ export function createControls(parts: ControlParts) {
       orders: orders.of,
       endOrder: orders.end,
       endMemberships: (userId: number, inMs?: number) => endMemberships(world, userId, inMs),
+      /** As a reward or another device brings it. */
+      grantMembership: (userId: number, clubId: number, days: number) =>
+        grantMembership(world, userId, clubId, days),
       grantTickets: (userId: number, quantity: number) =>
         grantTickets(world, userId, quantity, 'admin_adjust', '人工发放'),
       ticketBalance: (userId: number) => ticketBalance(world, userId),

@@ -1,6 +1,7 @@
 // The routes import this file. By `unusedIsLeftOut` in vite.config.ts, only what they use joins the first script.
 import { defineAsyncComponent } from 'vue'
 
+export { isMembershipArriving } from './arriving-membership'
 export {
   beginGiftCodeRedemption,
   clearPendingGiftCodeRedemption,
@@ -8,17 +9,22 @@ export {
   type GiftCodeRedemptionTarget,
 } from './gifts/pending-redemption'
 export { useSandlotAccess } from './lobby/sandlot-access'
+export { paymentEnded, paymentRunning } from './payment-running'
 export { promoRemaining } from './payment/quote'
-export { useTicketRedemption } from './tickets/ticket-redemption'
+export { useTicketRedemption, type TicketRedemptionResult } from './tickets/ticket-redemption'
 export { default as TicketOffer } from './tickets/TicketOffer.vue'
 
 export const PaymentResultView = () => import('./payment/PaymentResultView.vue')
 
+export const PaidOrderNotice = defineAsyncComponent(() => import('./payment/PaidOrderNotice.vue'))
 export const PaymentDialog = defineAsyncComponent(() => import('./payment/PaymentDialog.vue'))
 export const SandlotMembershipPanel = defineAsyncComponent(() => import('./lobby/SandlotMembershipPanel.vue'))
 export const TicketAccount = defineAsyncComponent(() => import('./tickets/TicketAccount.vue'))
 export const TicketRedemptionDialog = defineAsyncComponent(
   () => import('./tickets/TicketRedemptionDialog.vue'),
+)
+export const MembershipReceiptDialog = defineAsyncComponent(
+  () => import('./recharge/MembershipReceiptDialog.vue'),
 )
 export const MembershipRechargeFlow = defineAsyncComponent(
   () => import('./recharge/MembershipRechargeFlow.vue'),

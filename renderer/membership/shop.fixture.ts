@@ -48,6 +48,7 @@ export function appRouter() {
 export function useShop() {
   const shop = useServedPage(['payments', 'ticket_usage', 'realname'])
   beforeEach(() => {
+    localStorage.clear()
     Object.assign(shop.answers, {
       'GET /clubs': clubList(1),
       'GET /clubs/1/pricing': () => ({ membership: offer(1800, 2500) }),
@@ -63,6 +64,7 @@ export function useShop() {
         ...order('pending')(),
         pay: { qr_code: 'scan', redirect_url: gateway === 'alipay' ? 'https://pay' : undefined },
       }),
+      'GET /orders': () => ({ items: [] }),
       'GET /orders/N1': order('pending'),
       'POST /orders/N1/cancel': () => ({}),
       'GET /me/ticket-status': () => ({ ticket_balance: 3 }),

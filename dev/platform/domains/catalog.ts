@@ -8,6 +8,9 @@ import type { World } from '../world'
 const OVERSIZED = 8 * 1024 * 1024 + 1
 const SLOW = 15_000
 
+/** Stores of pictures send the name under which one was uploaded, in the bytes of UTF-8 as they are. */
+const FILE_NAME = Buffer.from('inline; filename="海报.svg"').toString('latin1')
+
 /** The public lists of games and stickers with their pictures. */
 export function createCatalog(world: World, api: Routes, site: Routes) {
   /** A caller that holds the current list gets a small answer. */
@@ -25,7 +28,7 @@ export function createCatalog(world: World, api: Routes, site: Routes) {
   site.open('GET /media/pictures/{kind}/{name}.svg', (call) => {
     const picture = drawPicture(call.param('kind'), call.param('name'))
     if (!picture) refuse(404, 'not_found', '图片不存在')
-    return new Reply(200, { 'Content-Type': 'image/svg+xml' }, picture)
+    return new Reply(200, { 'Content-Type': 'image/svg+xml', 'Content-Disposition': FILE_NAME }, picture)
   })
 
   site.open('GET /media/odd/text', () => new Reply(200, { 'Content-Type': 'text/html' }, '<p>不是图片</p>'))

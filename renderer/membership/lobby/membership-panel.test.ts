@@ -1,6 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { featureFlags } from '../../core/data'
+import { expectMembership } from '../arriving-membership'
+import { takeSnapshot } from '../membership-snapshot'
 import {
   at,
   clubList,
@@ -134,4 +136,10 @@ test('a catalog that failed can be asked for again', async () => {
   shop.answers['GET /clubs'] = clubList(0)
   await press('重试查询')
   expect(text()).toContain('暂无可开通会员的俱乐部。')
+})
+
+test('a membership that was just bought elsewhere is waited for, not sold again', async () => {
+  expectMembership(takeSnapshot(1))
+  await open()
+  expect(text()).toMatch(/^会员已开通，开房资格尚未同步。\s*刷新资格\s*$/)
 })

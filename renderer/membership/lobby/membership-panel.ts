@@ -3,7 +3,8 @@ import { api } from '../../core/api'
 import { CHECKOUT_LIMIT_MS } from '../../core/api/families'
 import { useLatest } from '../../core/data'
 import { inTime } from '../../core/request'
-import { useTicketRedemption } from '../tickets/ticket-redemption'
+import { isMembershipArriving } from '../arriving-membership'
+import { useTicketRedemption, type TicketRedemption } from '../tickets/ticket-redemption'
 import type { SandlotAccess } from './sandlot-access'
 
 export function useMembershipPanel(
@@ -14,10 +15,19 @@ export function useMembershipPanel(
   const clubId = ref(access().preferredClubId)
   const paymentBusy = ref(false)
   /** A membership was obtained here; whether the account shows it yet is another matter. */
-  const activated = ref(false)
+  const obtained = ref(false)
   const syncing = ref(false)
 
-  const tickets = useTicketRedemption(() => clubId.value, 1, {
+  /** Or elsewhere, just before. What runs here first ends by itself. */
+  const activated = computed(
+    () =>
+      obtained.value ||
+      (!paymentBusy.value &&
+        !tickets.busy &&
+        access().eligibleClubs.some((club) => isMembershipArriving(club.id))),
+  )
+
+  const tickets: TicketRedemption = useTicketRedemption(() => clubId.value, 1, {
     redeemed: () => void syncEligibility(),
     blocked: () => paymentBusy.value || activated.value,
   })
@@ -34,7 +44,7 @@ export function useMembershipPanel(
     if (syncing.value) return
     const sync = latest.begin()
     syncing.value = true
-    activated.value = true
+    obtained.value = true
     if (!access().canCreateNow()) {
       const asked = Promise.allSettled([api.refreshMe(), access().catalog.refetch()])
       await inTime(asked, CHECKOUT_LIMIT_MS).catch(() => {})

@@ -1,18 +1,20 @@
 import type { Order, OrderCreated, PaymentMethod } from '@vostrala/api/records/commerce'
 import { onScopeDispose, reactive, ref, type Ref } from 'vue'
-import { api, invalidateResources } from '../../core/api'
+import { api } from '../../core/api'
+import { lookForEffect } from '../../core/api/outcome'
 import { bridge } from '../../core/bridge'
 import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
+import { fateOf, forgetOrder, showPaidOrder, useLeftOrders } from './left-orders'
 import { useOrderPoll } from './order-poll'
 import { pricedClubId, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
 import type { Quote } from './quote'
 
 /*
  * quote   → paying   the user orders
- * paying  → waiting  the order exists                 → quote  it was refused
+ * paying  → waiting  the order exists                 → quote  it was refused, or an earlier one has been paid
  * waiting → done     it is paid and `/me` was asked   → quote  it failed, was closed, or was abandoned in place
  */
 
@@ -51,8 +53,11 @@ export function useCheckout(
   /** What is being done with the waiting order; each excludes the others. */
   const work = ref<'simulating' | 'settling' | 'abandoning' | null>(null)
   const poll = useOrderPoll(() => work.value === 'abandoning')
-  /** The order whose cancel was refused, of which the user has been told. */
-  let refusedOrderNo = ''
+  const left = useLeftOrders(props)
+  /** The club's membership before the order. */
+  let snapshot: MembershipSnapshot | undefined
+  /** The order that could not be cancelled, of which the user has been told. */
+  let uncancelledOrderNo = ''
 
   const idle = () => stage.value === 'waiting' && !work.value
   const stillWaitsFor = (number: string) =>
@@ -61,18 +66,25 @@ export function useCheckout(
   async function placeOrder() {
     const { method, quantity } = quote
     const clubId = pricedClubId(props)
-    const snapshot = clubId ? takeSnapshot(clubId) : undefined
     error.value = ''
+    left.paidOrderNo = ''
     stage.value = 'paying'
+    await left.check({ cancel: true })
+    if (dialog.aborted) return
+    // Said instead of ordering, once: the next press orders again.
+    if (left.paidOrderNo) return backToQuote('')
+    snapshot = clubId ? takeSnapshot(clubId) : undefined
     try {
       if (!method) throw new Error('请选择支付方式')
-      const { order, pay } = await api.createOrder({
-        kind: props.kind,
-        club_id: clubId,
-        quantity,
-        gateway: method.gateway,
-        account_code: method.code,
-      })
+      const create = () =>
+        api.createOrder({
+          kind: props.kind,
+          club_id: clubId,
+          quantity,
+          gateway: method.gateway,
+          account_code: method.code,
+        })
+      const { order, pay } = await left.track(create, snapshot)
       if (dialog.aborted) return
       orderNo.value = order.order_no
       path.value = payPath(method, pay)
@@ -81,9 +93,12 @@ export function useCheckout(
     }
     stage.value = 'waiting'
     poll.start(orderNo.value, (reply) => {
-      const { status } = reply.order
-      if (status === 'paid') void settle(reply, snapshot)
-      else if (status === 'failed' || status === 'closed') backToQuote('这笔支付没有完成，可以重新下单')
+      const { order_no, status } = reply.order
+      const fate = fateOf(reply)
+      if (fate === 'paid') return void settle(reply)
+      if (fate === 'over') forgetOrder(order_no)
+      else if (status !== 'failed') return
+      backToQuote(status === 'refunded' ? '这笔订单已退款' : '这笔支付没有完成，可以重新下单')
     })
     await reopenCheckout()
   }
@@ -121,14 +136,14 @@ export function useCheckout(
     stage.value = 'quote'
   }
 
-  async function settle({ ticket_balance }: Order, snapshot?: MembershipSnapshot) {
+  async function settle({ ticket_balance }: Order) {
     work.value = 'settling'
     error.value = ''
     stopWaiting()
     quote.ticketBalance = ticket_balance ?? quote.ticketBalance
-    if (props.kind === 'ticket') invalidateResources(['ticket-status', 'ticket-ledger', 'ticket-batches'])
-    const refreshed = await api.refreshMeAfterPurchase()
+    const refreshed = await showPaidOrder(orderNo.value)
     if (dialog.aborted) return
+    forgetOrder(orderNo.value)
     stage.value = 'done'
     work.value = null
     if (props.kind !== 'membership') return on.paid()
@@ -155,29 +170,41 @@ export function useCheckout(
 
   async function abandonPayment() {
     if (!idle()) return
+    const number = orderNo.value
     const staysOpen = Boolean(props.inline || props.returnToQuoteOnAbandon)
     work.value = 'abandoning'
     if (!staysOpen) closeCheckoutWindow()
-    const failed = await api.cancelOrder(orderNo.value).then(
+    const failed = await api.cancelOrder(number).then(
       () => null,
       (reason: unknown) => ({
-        text: failureText(reason, '未能取消订单，请稍后再试'),
+        text: `未能取消订单：${failureText(reason, '请稍后再试')}`,
         refused: isRefusal(reason),
       }),
     )
+    // The money may have been on its way, or have arrived.
+    const reply = failed && (await lookForEffect(() => api.getOrder(number)))
     work.value = null
     if (dialog.aborted) return
-    // A refusal mostly means that the money has just arrived. Who has read it and asks again may leave all the same.
-    const mustBeTold = failed?.refused && refusedOrderNo !== orderNo.value
-    if (failed && (staysOpen || mustBeTold)) {
-      // The order may still be paid, or be paid already: it is followed, and no second one is offered.
-      error.value = failed.text
-      if (failed.refused) refusedOrderNo = orderNo.value
-    } else if (staysOpen) backToQuote('')
-    else {
-      poll.stop()
-      on.close()
+    const fate = failed ? fateOf(reply) : 'over'
+    if (reply && fate === 'paid') return settle(reply)
+    if (fate === 'over') {
+      forgetOrder(number)
+      return leave('')
     }
+    // A refusal mostly means that the money is there. In place, where a second order would be offered, it is waited for.
+    const mayLeave = !(staysOpen && failed?.refused)
+    if (mayLeave && uncancelledOrderNo === number)
+      return leave('上一笔订单还没有取消，已付款时请勿重复付款。')
+    uncancelledOrderNo = number
+    const state = failed?.refused ? '正在确认到账' : reply ? '订单还可以付款' : '暂时无法确认订单状态'
+    const wayOut = mayLeave ? '再次点击「放弃支付」将直接离开。' : ''
+    error.value = `${failed?.text}。${state}，已付款时请勿重复付款。${wayOut}`
+  }
+
+  function leave(warning: string) {
+    if (props.inline || props.returnToQuoteOnAbandon) return backToQuote(warning)
+    poll.stop()
+    on.close()
   }
 
   // The order itself stays: the result page follows it when the checkout's return took the user there.
@@ -185,6 +212,7 @@ export function useCheckout(
 
   return reactive({
     error,
+    left,
     orderNo,
     path,
     testConfirmed,

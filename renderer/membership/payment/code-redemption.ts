@@ -1,12 +1,13 @@
 import { ApiError } from '@vostrala/api/error'
 import type { RedeemPreview, RedeemResult } from '@vostrala/api/records/commerce'
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
 import { findEffect } from '../../core/api/outcome'
 import { useLatest } from '../../core/data'
 import { formatDate, formatMoney } from '../../core/format'
 import { failureText } from '../../ui'
-import { extendedUntil, takeSnapshot } from '../membership-snapshot'
+import { expectMembership } from '../arriving-membership'
+import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
 import type { PaymentProps } from './payment-props'
 
@@ -22,11 +23,16 @@ function objection(preview: RedeemPreview, clubId: number | null | undefined): s
 }
 
 /** A code can't be sent twice: after a lost reply only the account tells whether it was spent. */
-async function spend(code: string, preview: RedeemPreview, clubId: number): Promise<RedeemResult> {
-  const before = takeSnapshot(clubId)
+async function spend(
+  code: string,
+  preview: RedeemPreview,
+  before: MembershipSnapshot,
+): Promise<RedeemResult> {
   const newEnd = async () => ((await api.refreshMeAfterPurchase()) && extendedUntil(before)) || null
   try {
-    return await api.redeemCode({ code, clubID: preview.needs_club ? clubId : null })
+    const result = await api.redeemCode({ code, clubID: preview.needs_club ? before.clubId : null })
+    if (result.kind === 'membership') expectMembership(before)
+    return result
   } catch (failure) {
     const until = isRefusal(failure) ? null : await findEffect(newEnd)
     if (!until) throw failure
@@ -54,6 +60,22 @@ export function useCodeRedemption(
   const canSubmit = computed(() => !locked.value && code.value.trim() !== '')
   watch(code, () => (error.value = ''), { flush: 'sync' })
 
+  /** A code whose redemption got no answer. The account may show the days later. */
+  const unanswered = shallowRef<{ code: string; days: number; before: MembershipSnapshot }>()
+  const arrivedUntil = computed(
+    () => !locked.value && unanswered.value && extendedUntil(unanswered.value.before),
+  )
+  watch(arrivedUntil, (until) => {
+    if (until) succeed({ kind: 'membership', days: unanswered.value!.days, access_until: until })
+  })
+
+  function succeed(result: RedeemResult) {
+    unanswered.value = undefined
+    success.value = `会员期已延长 ${result.days} 天，有效期至 ${formatDate(result.access_until)}`
+    code.value = ''
+    redeemed(result)
+  }
+
   async function redeemMembershipCode() {
     if (!canSubmit.value) return
     const text = code.value.trim()
@@ -65,14 +87,18 @@ export function useCodeRedemption(
       if (dialog.aborted) return
       error.value = objection(preview, props.clubId)
       if (error.value) return
-      const result = await spend(text, preview, props.clubId!)
+      const before = takeSnapshot(props.clubId!)
+      const result = await spend(text, preview, before).catch((failure: unknown) => {
+        if (!isRefusal(failure)) unanswered.value = { code: text, days: preview.value, before }
+        throw failure
+      })
       if (dialog.aborted) return
       if (result.kind !== 'membership') throw new Error('兑换结果与会员权益不一致，请查看兑换记录')
-      success.value = `会员期已延长 ${result.days} 天，有效期至 ${formatDate(result.access_until)}`
-      code.value = ''
-      redeemed(result)
+      succeed(result)
     } catch (failure) {
-      error.value = fieldMessage(failure) ?? failureText(failure, '兑换失败，请稍后重试')
+      const message = fieldMessage(failure) ?? failureText(failure, '兑换失败，请稍后重试')
+      const mayBeOurs = isRefusal(failure) && unanswered.value?.code === text
+      error.value = mayBeOurs ? `${message}。刚才的兑换可能已经成功，请稍候会员到账。` : message
     } finally {
       redeeming.value = false
     }

@@ -1,11 +1,16 @@
 import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
-import { api, invalidateResources } from '../../core/api'
+import { api } from '../../core/api'
 import { useLatest } from '../../core/data'
 import type { IconName, Tone } from '../../ui'
+import { onWindowFocus } from '../window-focus'
+import { forgetOrder, showPaidOrder } from './left-orders'
 
 const ORDER_NUMBER = /^[\w-]{1,128}$/
 const RECHECK_MS = 2000
 const MOST_UNSETTLED = 30
+
+const CONFIRMING = '正在确认到账，已付款时请勿重复付款。'
+const GAVE_UP = '暂时还没有到账，已停止自动确认。已付款时请勿重复付款，稍后点「重新确认」查看。'
 
 interface Ending {
   heading: string
@@ -36,7 +41,7 @@ const endings = new Map<string, Ending>([
   ['refunded', { heading: '订单已退款', message: '这笔订单已退款。', icon: 'rotate', tone: 'info' }],
 ])
 
-/** Follows an order until it has ended, for about a minute; after that the user asks. */
+/** Follows an order until it has ended, for about a minute; then again when the user comes back, or asks. */
 export function useOrderResult(orderNo: () => string) {
   const status = ref('')
   const message = ref('')
@@ -58,12 +63,12 @@ export function useOrderResult(orderNo: () => string) {
     if (!reply?.order) message.value = '暂时无法确认这笔订单。请确认登录的是付款账号，稍后重试。'
     else {
       status.value = reply.order.status
-      message.value = ending.value?.message ?? '正在确认到账，已付款时请勿重复付款。'
-      if (!ending.value && ++unsettled < MOST_UNSETTLED) timer = setTimeout(checkOrderStatus, RECHECK_MS)
-      if (ending.value === paid) {
-        invalidateResources(['ticket-status', 'ticket-ledger', 'ticket-batches', 'gift-codes'])
-        await api.refreshMeAfterPurchase()
-      }
+      const goesOn = !ending.value && ++unsettled < MOST_UNSETTLED
+      if (goesOn) timer = setTimeout(checkOrderStatus, RECHECK_MS)
+      message.value = ending.value?.message ?? (goesOn ? CONFIRMING : GAVE_UP)
+      const shown = ending.value === paid && showPaidOrder(orderNo())
+      if (ending.value) forgetOrder(orderNo())
+      await shown
     }
     if (!check.aborted) checking.value = false
   }
@@ -80,6 +85,11 @@ export function useOrderResult(orderNo: () => string) {
     { immediate: true },
   )
   onScopeDispose(() => clearTimeout(timer))
+  onWindowFocus(() => {
+    if (ending.value || checking.value) return
+    unsettled = 0
+    void checkOrderStatus()
+  })
 
   const look = computed<Omit<Ending, 'message'>>(
     () =>

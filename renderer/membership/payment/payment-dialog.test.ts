@@ -257,12 +257,92 @@ describe('abandoning', () => {
     expect(text()).not.toContain('去支付')
   })
 
-  test('closes a dialog of its own even when the cancel stalls', async () => {
-    shop.answers['POST /orders/N1/cancel'] = never
+  test.each([
+    ['is paid', order('paid'), '支付成功', 0],
+    ['is over', order('closed'), '', 1],
+    ['can still be paid', order('pending'), '订单还可以付款', 0],
+    ['is unknown', never, '暂时无法确认订单状态', 0],
+  ])('with a lost cancel, when the order %s', async (_case, state, said, closed) => {
+    Object.assign(shop.answers, { 'POST /orders/N1/cancel': lostReply, 'GET /orders/N1': state })
     const { onClose } = await waiting()
     await press('放弃支付')
-    await pass(10_000)
-    expect([onClose.mock.calls.length, polls()]).toEqual([1, 0])
+    await pass(5000)
+    expect(text()).toContain(said)
+    expect(onClose).toHaveBeenCalledTimes(closed)
+  })
+
+  test.each([
+    ['closes the dialog', {}, 1],
+    ['leads back to the quote', { returnToQuoteOnAbandon: true }, 0],
+  ])('once more after a lost cancel %s', async (_case, props, closed) => {
+    shop.answers['POST /orders/N1/cancel'] = lostReply
+    const { onClose } = await waiting(props)
+    await press('放弃支付')
+    await press('放弃支付')
+    expect(onClose).toHaveBeenCalledTimes(closed)
+    expect(text().includes('上一笔订单还没有取消')).toBe(!closed)
+  })
+})
+
+describe('an order of which the client has lost sight', () => {
+  const orders = () => shop.sent('POST /orders').length
+  const cancels = () => shop.sent('POST /orders/N1/cancel').length
+
+  async function leaveOne() {
+    const { dialog } = await waiting()
+    dialog.unmount()
+  }
+
+  test('is cancelled before the next one for the same, which is placed even if that fails', async () => {
+    await leaveOne()
+    await open({ kind: 'ticket' })
+    await press('去支付 ¥1.10')
+    expect([cancels(), orders()]).toEqual([0, 2])
+    shop.answers['POST /orders/N1/cancel'] = lostReply
+    await waiting()
+    expect([cancels(), orders()]).toEqual([1, 3])
+  })
+
+  test('and that was paid meanwhile is told before another is paid', async () => {
+    await leaveOne()
+    shop.answers['GET /orders/N1'] = order('paid')
+    await open()
+    expect(text()).toContain('之前的订单 N1 已支付到账')
+    await press('去支付')
+    expect(orders()).toBe(2)
+  })
+
+  test('is told even if the money came just before the press', async () => {
+    await leaveOne()
+    await open()
+    Object.assign(shop.answers, {
+      'POST /orders/N1/cancel': refusal('订单已支付'),
+      'GET /orders/N1': order('paid'),
+    })
+    await press('去支付')
+    expect(text()).toContain('之前的订单 N1 已支付到账')
+    expect(orders()).toBe(1)
+    await press('去支付')
+    expect(orders()).toBe(2)
+  })
+
+  test.each([
+    ['is cancelled at once', () => ({}), false],
+    ['is told when it is paid', refusal('订单已支付'), true],
+  ])('because its creation got no answer %s', async (_case, cancel, paid) => {
+    const listed = [{ order_no: 'N0' }]
+    Object.assign(shop.answers, {
+      'GET /orders': () => ({ items: listed }),
+      'POST /orders': () => {
+        listed.unshift({ order_no: 'N1' })
+        return lostReply()
+      },
+      'POST /orders/N1/cancel': cancel,
+      'GET /orders/N1': order('paid'),
+    })
+    await waiting()
+    expect([cancels(), text().includes('之前的订单 N1 已支付到账')]).toEqual([1, paid])
+    expect(control('去支付').disabled).toBe(false)
   })
 })
 
@@ -320,6 +400,20 @@ describe('a code', () => {
     await press('确认兑换')
     await pass(3000)
     expect(text()).toContain(said)
+  })
+
+  test('whose reply was lost succeeds as soon as the account shows the days', async () => {
+    Object.assign(shop.answers, { 'POST /redeem/preview': preview({}), 'POST /redeem': lostReply })
+    const { onPaid } = await open({ initialRedeemCode: 'GIFT' })
+    await press('确认兑换')
+    await pass(3000)
+    shop.answers['POST /redeem/preview'] = refusal('兑换码已使用')
+    await press('确认兑换')
+    expect(text()).toContain('兑换码已使用。刚才的兑换可能已经成功')
+    shop.hold({ club_id: 1, access_until: at(30 * DAY) })
+    await pass()
+    expect(text()).toContain('会员期已延长 30 天')
+    expect(onPaid.mock.calls).toEqual([[{ method: 'redeem', accessUntil: at(30 * DAY), days: 30 }]])
   })
 
   test("typed inline doesn't submit the owner's form, and shows the server's word on the field", async () => {

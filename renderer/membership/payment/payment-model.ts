@@ -1,5 +1,7 @@
 import { computed, onMounted, reactive, ref, watch } from 'vue'
 import { featureFlags, onResourceChange, useAccount } from '../../core/data'
+import { usePaymentRunning } from '../payment-running'
+import { onWindowFocus } from '../window-focus'
 import { useCheckout } from './checkout'
 import { useCodeRedemption } from './code-redemption'
 import { goods, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
@@ -36,6 +38,7 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
   const busy = computed(() => ordering.value || redemption.redeeming)
   // At once, so that the owner's other offer is blocked before a second click can reach it.
   watch(busy, (now) => on.busy(now), { flush: 'sync' })
+  usePaymentRunning(() => busy.value || stage.value === 'done')
 
   const canPay = computed(
     () => mayStart() && checkoutEnabled.value && Boolean(quote.method) && !redemption.redeeming,
@@ -55,6 +58,13 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
     realnameOpen.value = false
     if (!realnameRequired.value) checkout.error = ''
   }
+
+  function lookAtLeftOrders() {
+    if (stage.value === 'quote' && checkoutEnabled.value) void checkout.left.check({ cancel: false })
+  }
+  onMounted(lookAtLeftOrders)
+  // The user may have paid on the phone meanwhile.
+  onWindowFocus(lookAtLeftOrders)
 
   onMounted(quote.loadQuote)
   onResourceChange(['pricing', 'club-pricing', 'ticket-status'], () => {

@@ -14,14 +14,14 @@ import type { TicketRedemptionResult } from '../tickets/ticket-redemption'
  */
 type Step = 'select' | 'tickets' | 'payment' | 'done'
 
-type Receipt = Omit<PaymentPaid, 'method'> & { method: PaymentPaid['method'] | 'ticket' }
+export type MembershipReceipt = Omit<PaymentPaid, 'method'> & { method: PaymentPaid['method'] | 'ticket' }
 
 export function useRechargeFlow(close: () => void) {
   const router = useRouter()
   const account = useAccount()
   const step = ref<Step>('select')
   const club = shallowRef<{ id: number; name: string }>()
-  const receipt = shallowRef<Receipt>()
+  const receipt = shallowRef<MembershipReceipt>()
   const navigating = ref(false)
   const navigationError = ref('')
   const latest = useLatest()
@@ -37,7 +37,7 @@ export function useRechargeFlow(close: () => void) {
     advance(featureFlags.ticket_usage ? 'tickets' : 'payment')
   }
 
-  function finish(from: Step, result: Receipt) {
+  function finish(from: Step, result: MembershipReceipt) {
     if (step.value !== from) return
     receipt.value = result
     step.value = 'done'

@@ -1,7 +1,8 @@
 import { computed, onMounted, reactive, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { api } from '../../core/api'
-import { featureFlags, useLatest } from '../../core/data'
+import { accountState, featureFlags, useLatest } from '../../core/data'
 import { failureText } from '../../ui'
+import { expectMembership } from '../arriving-membership'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
 import { fetchTicketStatus, useTicketStatus } from './ticket-status'
@@ -18,6 +19,18 @@ interface Options {
   /** A check found no ticket. */
   unavailable?: () => void
   blocked?: () => boolean
+}
+
+/** The last redemption whose reply got lost. Whoever closed its dialog and tries anew must not spend the tickets twice. */
+const unanswered = accountState<{ requestId: string; days: number; before: MembershipSnapshot } | null>(
+  () => null,
+)
+
+/** Its request, as long as the account doesn't show what became of it. */
+function unansweredRequest(clubId: number, days: number): string | undefined {
+  const last = unanswered.value
+  if (last?.before.clubId === clubId && last.days === days && !extendedUntil(last.before))
+    return last.requestId
 }
 
 export type TicketRedemption = ReturnType<typeof useTicketRedemption>
@@ -81,16 +94,19 @@ export function useTicketRedemption(
     const redemption = redemptions.begin()
     busy.value = true
     error.value = ''
-    requestId ??= crypto.randomUUID()
-    before.value ??= { balance: balance.value, membership: takeSnapshot(club) }
+    requestId ??= unansweredRequest(club, days) ?? crypto.randomUUID()
+    const { membership } = (before.value ??= { balance: balance.value, membership: takeSnapshot(club) })
     let accessUntil: string
     try {
       const reply = await api.redeemTickets({ club_id: club, quantity: days, request_id: requestId })
       accessUntil = reply.access_until_after
+      unanswered.value = null
+      expectMembership(membership)
     } catch (failure) {
       error.value = failureText(failure, '兑换失败，请稍后重试')
       busy.value = false
       replyLost.value = !isRefusal(failure)
+      unanswered.value = replyLost.value ? { requestId, days, before: membership } : null
       if (replyLost.value) void api.refreshMeAfterPurchase()
       else before.value = undefined
       return
@@ -107,6 +123,7 @@ export function useTicketRedemption(
   watch(
     [clubId, () => toValue(quantity)],
     () => {
+      if (requestId) unanswered.value = null
       requestId = before.value = undefined
       replyLost.value = false
       if (checked.value) error.value = ''

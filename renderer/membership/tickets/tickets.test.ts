@@ -28,13 +28,13 @@ describe('redeeming', () => {
     const [club, quantity] = [ref<number | null>(1), ref<number | string>(1)]
     const on = { redeemed: vi.fn(), unavailable: vi.fn() }
     let tickets!: TicketRedemption
-    await shop.show({
+    const dialog = await shop.show({
       setup() {
         tickets = useTicketRedemption(() => club.value, quantity, on)
         return () => null
       },
     })
-    return { club, quantity, tickets, ...on }
+    return { dialog, club, quantity, tickets, ...on }
   }
 
   test.each([
@@ -69,6 +69,22 @@ describe('redeeming', () => {
     await attempt()
     const ids = shop.sent('POST /tickets/redeem').map(({ request_id }) => request_id)
     expect(ids.map((id) => ids.indexOf(id))).toEqual([0, 0, 2, 3])
+  })
+
+  test('a new dialog sends a lost request once more, unless the account shows what it did', async () => {
+    shop.answers['POST /tickets/redeem'] = lostReply
+    async function redeemAnew() {
+      const { dialog, tickets } = await start()
+      await tickets.redeem()
+      dialog.unmount()
+      await pass()
+    }
+    await redeemAnew()
+    await redeemAnew()
+    shop.hold({ club_id: 1, access_until: at(DAY) })
+    await redeemAnew()
+    const [first, second, third] = shop.sent('POST /tickets/redeem').map(({ request_id }) => request_id)
+    expect([second === first, third === first]).toEqual([true, false])
   })
 
   describe('the last tickets, when the request fails', () => {

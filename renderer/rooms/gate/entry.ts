@@ -5,6 +5,7 @@ import { isClubStaffConfirmationRequired } from '../../core/api/refusals'
 import { isClubStaff, onAccountReset } from '../../core/data'
 import { inTime } from '../../core/request'
 import { fetchResource } from '../../core/resources'
+import { paymentEnded, paymentRunning } from '../../membership'
 import { clearCancelledJoin, useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 import { joinRoomWithPassword, storeRoomDetail, wantSeat } from './join'
@@ -77,12 +78,18 @@ export async function gateRoomEntry(roomId: number, password = ''): Promise<bool
   const { activeRoom } = useActiveRoom()
   if (activeRoom.value?.id === roomId) wantSeat(roomId)
   if (!Number.isInteger(roomId) || roomId <= 0 || activeRoom.value) return true
-  // Left standing, the mark of the last exit would keep this room from connecting.
-  clearCancelledJoin(roomId)
-  dropOtherRoomsPrompt(roomId)
   const run = { roomId }
   newestRun.value = run
   try {
+    if (paymentRunning.value) {
+      // The room would take it away, or lay an offer over it; and what is being bought may be all that the room needs.
+      await paymentEnded()
+      if (newestRun.value !== run) return false
+      if (activeRoom.value) return true
+    }
+    // Left standing, the mark of the last exit would keep this room from connecting.
+    clearCancelledJoin(roomId)
+    dropOtherRoomsPrompt(roomId)
     const passes = await decide(roomId, password, () => newestRun.value !== run)
     if (passes) wantSeat(roomId)
     return passes

@@ -4,10 +4,21 @@ import { api } from '../../core/api'
 import { roomApi } from '../../core/api/families'
 import { useAccount } from '../../core/data'
 import { press, recorded, text } from '../../login/as-user.fixture'
+import { expectMembership } from '../../membership/arriving-membership'
 import * as gate from '.'
 import { useMembershipJoin } from './membership-join'
 import RoomPasswordDialog from './RoomPasswordDialog.vue'
-import { aRoom, becomeStaff, CLUB, holdNext, membership, pass, refusal, useTestPage } from './rooms.fixture'
+import {
+  aRoom,
+  becomeStaff,
+  CLUB,
+  holdNext,
+  inDays,
+  membership,
+  pass,
+  refusal,
+  useTestPage,
+} from './rooms.fixture'
 
 const page = useTestPage()
 const room = aRoom({ club_id: CLUB, has_password: true })
@@ -114,9 +125,43 @@ test('any other refusal is shown; a late one never touches another room’s ques
   expect(model.failure.value).toBe('房间已满员')
 
   const reply = holdNext(join)
-  const joining = model.join()
+  const joining = model.joinAsMember()
   void gate.openMembershipPrompt(aRoom({ id: 8 }), { mode: 'sandlot', clubId: null, clubName: '' })
   reply.resolve(room)
   await joining
   expect(gate.membershipPrompt.value?.room.id).toBe(8)
+})
+
+test('a membership that comes another way leads on, unless the server refuses it too', async () => {
+  useAccount().myClubs = [membership()]
+  // Refused although the account shows a membership.
+  const answer = gate.openMembershipPrompt(
+    room,
+    { mode: 'club_expired', clubId: CLUB, clubName: '萤火' },
+    { password: '88' },
+  )
+  const model = page.run(useMembershipJoin)
+  const arrive = (part: Parameters<typeof membership>[0]) => {
+    useAccount().myClubs = [membership(part)]
+    return pass()
+  }
+  await arrive({})
+  await arrive({ club_id: 9, access_until: inDays(5) })
+  expect(join).not.toHaveBeenCalled()
+
+  join.mockRejectedValueOnce(refusal('club_membership_expired'))
+  await arrive({ access_until: inDays(2) })
+  expect([join.mock.calls.length, model.failure.value, model.joining.value]).toEqual([1, '', false])
+  await arrive({ access_until: inDays(32) })
+  expect(await answer).toMatchObject({ id: 7 })
+})
+
+test('a membership that was just bought elsewhere is waited for, not sold again', async () => {
+  const { answer, model } = offerMembership('88')
+  expect(model.activated.value).toBe(false)
+  expectMembership({ clubId: CLUB, userId: useAccount().currentUser!.id })
+  expect(model.activated.value).toBe(true)
+  useAccount().myClubs = [membership()]
+  await pass()
+  expect(await answer).toMatchObject({ id: 7 })
 })

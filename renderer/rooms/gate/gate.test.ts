@@ -1,9 +1,11 @@
 import type { RoomDetail, SettleResult } from '@vostrala/api/records/rooms'
 import { beforeEach, describe, expect, test, vi, type MockInstance } from 'vitest'
+import { ref } from 'vue'
 import { roomApi } from '../../core/api/families'
 import { useAccount } from '../../core/data'
 import { ConnectionError } from '../../core/request'
 import { cachedRef } from '../../core/resources'
+import { usePaymentRunning } from '../../membership/payment-running'
 import { cancelJoinAttempt, cancelledJoinRoomId, setActiveRoom } from '../../seat'
 import * as gate from '.'
 import { passwordToStaffConfirm } from './prompts'
@@ -20,7 +22,7 @@ import {
   useTestPage,
 } from './rooms.fixture'
 
-useTestPage()
+const page = useTestPage()
 let load: MockInstance<typeof roomApi.playerRoomGetRoom>
 let join: MockInstance<typeof roomApi.playerRoomJoinRoom>
 
@@ -166,6 +168,18 @@ test.each([{ has_password: true }, { event_id: 3 }])(
     expect([gate.passwordPrompt.value, join.mock.calls]).toEqual([null, []])
   },
 )
+
+test('a room waits for the end of a payment, and asks for no membership that it has brought', async () => {
+  useAccount().myClubs = []
+  const paying = ref(true)
+  page.run(() => usePaymentRunning(() => paying.value))
+  const run = await enter({})
+  expect([run.passed, gate.membershipPrompt.value, load.mock.calls]).toEqual([undefined, null, []])
+  useAccount().myClubs = [membership()]
+  paying.value = false
+  await pass()
+  expect([run.passed, gate.membershipPrompt.value]).toEqual([true, null])
+})
 
 test('another account gets neither the seat, nor a password, nor a question, nor a refusal', async () => {
   gate.rememberRoomPassword(20, '77')

@@ -1,12 +1,14 @@
 import { ApiError } from '@vostrala/api/error'
 import { isAbort } from '@vostrala/obs'
-import { ref } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
 import { isMembershipUsable } from '../../core/club-membership'
 import { useLatest } from '../../core/data'
 import { useSession } from '../../core/session'
+import { isMembershipArriving, paymentRunning } from '../../membership'
 import { joinFailureText } from './entry'
 import { joinRoomWithPassword } from './join'
+import { membershipGateFromError } from './membership-gate'
 import {
   followPrompt,
   membershipPrompt,
@@ -16,25 +18,49 @@ import {
   type GateAnswer,
 } from './prompts'
 
-/** From a membership that was just bought to the seat: offer → synchronising → joining → answered or failed. */
+/**
+ * From a membership to the seat: offer → synchronising → joining → answered or failed. One that comes another way while
+ * the offer stands leads on as well.
+ */
 export function useMembershipJoin() {
   const prompt = followPrompt(membershipPrompt)
   const { myClubs } = useSession()
-  const activated = ref(false)
+  const obtained = ref(false)
   const syncing = ref(false)
   const joining = ref(false)
   const failure = ref('')
+  /** A payment or a redemption runs. An offer that is taken away while busy never says that it is done. */
+  const offerBusy = ref(false)
+  /** A membership of the room's club was obtained, here or elsewhere; whether the account shows it yet is another matter. */
+  const activated = computed(
+    () => obtained.value || (!offerBusy.value && isMembershipArriving(prompt.value.clubId ?? 0)),
+  )
 
   const shown = useLatest().begin()
   const isOpen = () => !shown.aborted && membershipPrompt.value === prompt.value
   const isMember = () =>
     isMembershipUsable(myClubs.value.find(({ club_id }) => club_id === prompt.value.clubId))
 
+  /** Until when each membership lasts that would do for the room. */
+  function ends(): Map<number, string> {
+    const { mode, clubId } = prompt.value
+    const usable = myClubs.value.filter(
+      (entry) => (mode === 'sandlot' || entry.club_id === clubId) && isMembershipUsable(entry),
+    )
+    return new Map(usable.map((entry) => [entry.club_id, entry.access_until!]))
+  }
+  /** With these the server has refused the user, whatever the account says. */
+  let refusedWith = ends()
+  const hasArrived = () =>
+    [...ends()].some(([clubId, end]) => Date.parse(end) > Date.parse(refusedWith.get(clubId) ?? '1970'))
+
   function answer(room: GateAnswer) {
     if (isOpen()) resolveMembershipPrompt(room)
   }
 
   function refused(error: unknown) {
+    // What came another way doesn't do: the offer goes on.
+    if (!activated.value && membershipGateFromError(prompt.value.room, error)) return
     const message = joinFailureText(error)
     const wrongPassword =
       prompt.value.needsPassword && error instanceof ApiError && error.code === 'forbidden'
@@ -60,9 +86,15 @@ export function useMembershipJoin() {
     }
   }
 
+  /** After a purchase that the account shows already. */
+  function joinAsMember() {
+    obtained.value = true
+    return join()
+  }
+
   async function synchronise() {
     if (shown.aborted || syncing.value) return
-    activated.value = true
+    obtained.value = true
     syncing.value = true
     // Without an answer the dialog says that the membership doesn't show yet, and offers to ask again.
     if (!isMember()) await api.refreshMe().catch(() => {})
@@ -70,5 +102,15 @@ export function useMembershipJoin() {
     syncing.value = false
   }
 
-  return { prompt, activated, syncing, joining, failure, answer, join, synchronise }
+  const atWork = () => syncing.value || joining.value || (offerBusy.value && !activated.value)
+  watch(
+    () => hasArrived() && !atWork() && !failure.value && !paymentRunning.value,
+    (leadsOn) => {
+      if (!leadsOn) return
+      refusedWith = ends()
+      void join()
+    },
+  )
+
+  return { prompt, activated, syncing, joining, failure, offerBusy, answer, joinAsMember, synchronise }
 }

@@ -1,0 +1,31 @@
+import { shallowReactive, watch } from 'vue'
+import { accountState } from '../core/data'
+import { refreshMe } from '../core/session'
+import { pollWhileVisible } from '../ui'
+import { extendedUntil, type MembershipSnapshot } from './membership-snapshot'
+
+/** By club: the memberships that were obtained, as they stand in the account until it shows that. */
+const arriving = accountState(() => shallowReactive(new Map<number, MembershipSnapshot>()))
+
+/** A membership was obtained for the club, and the account doesn't show it yet: nobody should pay for it again. */
+export const isMembershipArriving = (clubId: number): boolean => arriving.value.has(clubId)
+
+export function expectMembership(before: MembershipSnapshot): void {
+  if (!extendedUntil(before)) arriving.value.set(before.clubId, before)
+}
+
+const LOOK_MS = 10_000
+
+/** Asks for the account until it shows them all. */
+export function followArrivingMemberships(): void {
+  pollWhileVisible(() => {
+    if (arriving.value.size) refreshMe().catch(() => {})
+  }, LOOK_MS)
+}
+
+// Gone for good: a refund that takes the days back doesn't make them arrive once more.
+watch(
+  () => [...arriving.value.values()].filter(extendedUntil),
+  (arrived) => arrived.forEach(({ clubId }) => arriving.value.delete(clubId)),
+  { flush: 'sync' },
+)
