@@ -19,13 +19,16 @@ const dialog = (name: string) => page.getByRole('dialog', { name })
 const chat = (text: string) => page.locator('.chat-panel').getByText(text).last()
 const seat = () => controls().teammates.roomOf(me)
 
+/** The question how the last room was would cover the page. */
+const askForNoRating = () =>
+  controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
+
 beforeAll(async () => {
   client = await startClient({ withHelper: true })
   // Has a verified name and no day tickets, and isn't in the club yet.
   const account = client.platform.accounts[1]!
   me = account.userId
-  // The question how the last room was would cover the page.
-  controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
+  askForNoRating()
   page = await client.signIn(account)
   await page.setViewportSize({ width: 1400, height: 860 })
 })
@@ -81,10 +84,46 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
   await page.keyboard.press('Enter')
   await expect.poll(seat).not.toBeNull()
   await page.waitForURL(`**/room/${seat()}`)
+  controls().teammates.leave(me)
+})
+
+test('who renews reads the receipt while the account lags behind, and hears of that before paying again', async () => {
+  const { commerce, next } = controls()
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  const answer = page.waitForResponse(/\/me$/)
+  commerce.endMemberships(me)
+  const lagging = { body: await (await answer).text() }
+  await page.getByText(/会员已于 .* 到期/).waitFor()
+
+  next.fail('GET /me', { status: 500 })
+  next.garble('GET /me', lagging, Infinity)
+  await button('会员续期').click()
+  await dialog('开通会员').getByRole('button', { name: '测试支付' }).click()
+  await button('去支付').click()
+  await button('确认测试付款').click()
+  await dialog('开通会员').getByText('支付成功').waitFor()
+  await page.getByText('会员已开通，正在到账').waitFor()
+  await button('好的').click()
+  await button('会员续期').click()
+  await dialog('会员续期').getByText('正在到账，无需重复兑换或充值').waitFor()
+  next.clear()
+  askForNoRating()
+  await dialog('会员续期')
+    .getByText(/会员已到账，有效期至/)
+    .waitFor()
+  expect(await findFlaws(page)).toEqual([])
+  expect(commerce.orders(me).map(({ status }) => status)).toEqual(['paid', 'paid'])
+
+  commerce.grantTickets(me, 2)
+  await button('仍要续期').click()
+  await button('兑换并继续').click()
+  await dialog('日卡兑换').getByText('「方块建造局」会员期已延长 1 天').waitFor()
+  await page.keyboard.press('Enter')
+  await dialog('日卡兑换').waitFor({ state: 'detached' })
+  expect(commerce.ticketBalance(me)).toBe(1)
 })
 
 test('the last one in a gathering is asked before it goes; who is banned is offered nothing more', async () => {
-  controls().teammates.leave(me)
   await page.getByRole('link', { name: '俱乐部' }).click()
   controls().clubs.planGathering(MASONS, me, { starts_at: new Date(Date.now() + 3_600_000).toISOString() })
   await button('刷新组局列表').click()

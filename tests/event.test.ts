@@ -61,6 +61,11 @@ test('two players sign up, and one founds the team that the other joins until it
 
 test('a result goes out with its cropped screenshot, and once approved the bracket moves on', async () => {
   await open(man, 'isles-night-league')
+  // The sign-up is over: one press doesn't throw a player out of the tournament.
+  for (const name of ['退出队伍', '取消报名']) {
+    await button(man, name).click()
+    await man.getByRole('dialog', { name }).getByRole('button', { name: '取消', exact: true }).click()
+  }
   await man.getByRole('combobox', { name: '选择场次' }).click()
   await man.getByRole('option', { name: '晚风车队 对 土豆突击' }).click()
   await man.getByLabel('晚风车队', { exact: true }).fill('2')

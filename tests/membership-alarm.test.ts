@@ -20,7 +20,7 @@ function watchSounds() {
   }
 }
 
-test('who plays hears that the membership ends, until a login reward renews it, which shows once', async () => {
+test('who plays hears that the membership ends, until a login reward renews it, which shows once in a run', async () => {
   client = await startClient({ withHelper: true })
   const { accounts, controls } = client.platform
   const { userId } = accounts[0]!
@@ -51,6 +51,7 @@ test('who plays hears that the membership ends, until a login reward renews it, 
   await page.keyboard.press('Escape')
   await gift.getByText('+3 天会员').waitFor()
   expect(await findFlaws(page)).toEqual([])
+  controls.next.fail('POST /me/login-membership-rewards/ack', { status: 500 })
   await gift.getByRole('button', { name: '去俱乐部' }).click()
   await page.waitForURL(`**/clubs?club=${CLUB}`)
   expect(await gift.count()).toBe(0)

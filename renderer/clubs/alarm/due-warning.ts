@@ -1,7 +1,7 @@
 import type { ClubMembership } from '@vostrala/api/records/session'
 
+/** An older end is no news. */
 const LOOK_BACK_MS = 600_000
-const LOOK_AHEAD_MS = 1_800_000
 
 /** Each comes once for a membership's end. An empty label says that it has run out. */
 const warnings = [
@@ -11,21 +11,22 @@ const warnings = [
 ] as const
 export type WarningSound = (typeof warnings)[number]['sound']
 
-/** The membership that lets the user stay longest, if it ends about now. */
-export function latestMembership(memberships: readonly ClubMembership[], now: number) {
+/** The membership that lets the user stay longest. */
+export function lastingMembership(memberships: readonly ClubMembership[]) {
   let latest: { club_id: number; access_until: string; end: number } | undefined
   for (const { club_id, access_until, banned_at } of memberships) {
     if (!access_until || banned_at) continue
     const end = Date.parse(access_until)
     if (end > (latest?.end ?? -Infinity)) latest = { club_id, access_until, end }
   }
-  return latest && latest.end >= now - LOOK_BACK_MS && latest.end <= now + LOOK_AHEAD_MS ? latest : undefined
+  return latest
 }
 
 /** What the user is to be told now, unless its key says that they have been. */
 export function dueWarning(memberships: readonly ClubMembership[], now: number, fired: readonly string[]) {
-  const membership = latestMembership(memberships, now)
-  const warning = membership && warnings.findLast(({ ms }) => membership.end - now <= ms)
+  const membership = lastingMembership(memberships)
+  if (!membership || membership.end < now - LOOK_BACK_MS) return undefined
+  const warning = warnings.findLast(({ ms }) => membership.end - now <= ms)
   if (!warning) return undefined
   const key = `${membership.club_id}:${membership.access_until}:${warning.ms}`
   return fired.includes(key) ? undefined : { ...warning, key, membership }

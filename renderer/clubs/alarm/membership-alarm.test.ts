@@ -2,8 +2,10 @@ import type { ClubMembership } from '@vostrala/api/records/session'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { at, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { useAccount } from '../../core/data'
+import { appRouter, press } from '../../membership/shop.fixture'
 import { dueWarning } from './due-warning'
 import { membershipAlarm, watchMembershipAlarm } from './membership-alarm'
+import MembershipAlarm from './MembershipAlarm.vue'
 
 const MINUTE = 60_000
 const page = useServedPage([])
@@ -105,4 +107,29 @@ test('a room that could not be read is asked again, and leaving it ends the alar
   page.answers['GET /rooms/6'] = () => ({ id: 6, event_id: null, club_id: null })
   await pass(20_000)
   expect(shown()).toEqual([2, '5 分钟'])
+})
+
+test('a user in a dialog is warned after it, unless they have turned to the game', async () => {
+  const dialog = document.body.appendChild(document.createElement('dialog'))
+  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  page.hold(member(1, 8))
+  await enter({})
+  expect([shown(), played]).toEqual([undefined, []])
+  focus.mockReturnValue(false)
+  await pass(20_000)
+  expect([shown(), played]).toEqual([[1, '10 分钟'], ['10']])
+  dialog.remove()
+})
+
+test('that the membership has ended stays until it is read, and leads to its own club', async () => {
+  page.hold(member(2, 1))
+  const clubs = [{ id: 2, access_until: at(MINUTE) }]
+  page.answers['GET /me'] = () => ({ user: { id: 7 }, clubs, active_room: { id: 5, title: '' } })
+  await enter({})
+  await pass(30 * MINUTE)
+  expect(shown()).toEqual([2, ''])
+  const router = appRouter()
+  await page.show(MembershipAlarm, {}, [router])
+  await press('去续费')
+  expect([router.currentRoute.value.fullPath, shown()]).toEqual(['/clubs?club=2', undefined])
 })

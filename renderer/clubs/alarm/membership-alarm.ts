@@ -6,8 +6,10 @@ import { isClubStaff, useAccount, useLatest } from '../../core/data'
 import { clubEntry } from '../../core/directories'
 import { cachedRef, fetchResource } from '../../core/resources'
 import { refreshMe } from '../../core/session'
+import { isMembershipArriving } from '../../membership'
+import { isUserOccupied } from '../../ui'
 import { playAlarmSound, stopAlarmSound } from './alarm-sound'
-import { dueWarning, latestMembership } from './due-warning'
+import { dueWarning, lastingMembership } from './due-warning'
 
 const POLL_MS = 20_000
 const FIRED_KEY = 'vsl.membership-alarm.fired'
@@ -42,19 +44,20 @@ function clearAlarm() {
   stopAlarmSound()
 }
 
+/** A dialog that was left open keeps nobody from hearing it who has turned to the game. */
+const isUserBusyHere = () => document.hasFocus() && isUserOccupied()
+
 function evaluate({ event_id, club_id }: RoomDetail) {
   // Neither an event's players nor a club's staff need a membership to stay.
   if (event_id != null || isClubStaff(club_id)) return clearAlarm()
   const { myClubs } = useAccount()
   // Any club's membership opens the lobby's rooms.
   const memberships = club_id == null ? myClubs : myClubs.filter((entry) => entry.club_id === club_id)
-  const now = Date.now()
-  const due = dueWarning(memberships, now, fired)
-  if (!due) {
-    const told = membershipAlarm.value
-    if (told && told.expiresAt !== latestMembership(memberships, now)?.access_until) clearAlarm()
-    return
-  }
+  const told = membershipAlarm.value
+  if (told && told.expiresAt !== lastingMembership(memberships)?.access_until) clearAlarm()
+  const due = dueWarning(memberships, Date.now(), fired)
+  // A renewal on its way takes the warning's ground away.
+  if (!due || isUserBusyHere() || isMembershipArriving(due.membership.club_id)) return
   // Before the sound, so that whatever fails after this doesn't repeat it every 20 seconds.
   addFired(due.key)
   playAlarmSound(due.sound)

@@ -7,7 +7,7 @@ import { useCopied, type NoticeSlot } from '../../ui'
 
 /** Copies the text by which others can sign up, and marks for a moment whose it was. */
 export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: NoticeSlot) {
-  const { mark, copy } = useCopied<number>()
+  const { mark, copy } = useCopied<number>({ isInvite: true })
 
   async function shareGathering(gathering: ClubGathering) {
     const start = new Date(gathering.starts_at)

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { h, provide, reactive, ref } from 'vue'
 import { createMemoryHistory, createRouter, RouterView } from 'vue-router'
 import { invalidateResources } from '../../core/api'
-import { held, never, pass, useServedPage } from '../../core/api/served-page.fixture'
+import { at, held, never, pass, useServedPage } from '../../core/api/served-page.fixture'
 import { control, fill, press, text } from '../../login/as-user.fixture'
 import { teachingScopeKey, type TeachingScope } from '../../teaching'
 import { teachingModelSchemas } from '../../teaching/schemas'
@@ -105,6 +105,36 @@ test('a server that does late what the user was told had failed takes the form a
   await pass(3000)
   expect(text()).not.toContain('服务端没有及时响应')
   control('立即报名')
+})
+
+test('who can’t sign up again any more is asked before they leave', async () => {
+  const registration = { event_id: 5, status: 'confirmed', team_id: 1 as number | null, role: 'member' }
+  const sent = () => [
+    ...page.sent('POST /events/5/leave-team'),
+    ...page.sent('POST /events/5/cancel-registration'),
+  ]
+  Object.assign(page.answers, {
+    'GET /events/cup': () => eventOf({ self_service_teams: true, enroll_ends_at: at(60_000) }),
+    'GET /events/cup/bracket': () => ({}),
+    'GET /events/5/my-results': () => ({}),
+    'GET /events/5/teams': () => ({ items: [{ id: 1, name: '雪人', member_count: 2 }] }),
+    'GET /my/registrations': () => ({ items: [registration] }),
+    'POST /events/5/leave-team': () => ({}),
+    'POST /events/5/cancel-registration': () => ({}),
+  })
+  await open('/events/cup')
+  await press('退出队伍')
+  expect(sent()).toHaveLength(1)
+  await pass(60_000)
+  for (const name of ['退出队伍', '取消报名']) {
+    await press(name)
+    expect(text()).toContain('报名已经截止')
+    await press('取消')
+  }
+  expect(sent()).toHaveLength(1)
+  await press('取消报名')
+  await press('退出活动')
+  expect(sent()).toHaveLength(2)
 })
 
 test('the panel’s address stays marked as copied, the share text for a moment', async () => {

@@ -90,3 +90,15 @@ test('a sign-up is sent once, may be repeated after a failure, and leads to the 
   await answer.give({})
   expect([path(), resolve.mock.calls, joinCodePrompt.value]).toEqual(['/clubs?club=1', [[false]], null])
 })
+
+test('the question waits for a dialog that has come first', async () => {
+  shop.answers[LIST] = listed()
+  const other = document.body.appendChild(document.createElement('dialog'))
+  await open()
+  expect(text()).toBe('')
+  other.remove()
+  await pass(500)
+  await vi.dynamicImportSettled()
+  await pass()
+  expect(text()).toContain('是否报名组局')
+})

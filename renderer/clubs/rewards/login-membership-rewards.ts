@@ -1,11 +1,10 @@
 import type { ServerFrame } from '@vostrala/ws-protocol'
-import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
+import { computed, onScopeDispose, reactive, ref } from 'vue'
 import { api } from '../../core/api'
 import { accountState, refreshResources, useLatest } from '../../core/data'
 import { inTime } from '../../core/request'
 import { useResource } from '../../core/resources'
 import { onSocketMessage } from '../../core/socket'
-import { failureText } from '../../ui'
 import { rewardNotices, type RewardNotice } from './reward-notice'
 
 const grantingDomains = ['ticket-status', 'ticket-ledger', 'ticket-batches', 'club-checkin', 'club-campaigns']
@@ -28,40 +27,24 @@ export function useLoginMembershipRewards() {
   const refresh = () => void refreshResources(['login-membership-rewards'])
   onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && refresh()))
 
-  const current = computed(() => rewardNotices(data.value).find(({ key }) => !acknowledged.value.has(key)))
+  const next = computed(() => rewardNotices(data.value).find(({ key }) => !acknowledged.value.has(key)))
   const latest = useLatest()
   const busy = ref(false)
-  const error = ref('')
-  watch(
-    () => current.value?.key,
-    () => (error.value = ''),
-  )
 
   /**
-   * Gives the notice once the server knows that the user has seen it. Who has read that this failed and asks again is
-   * let go all the same: at worst the server announces the gift once more at the next start.
+   * Settles once the server knows that the user has seen the notice, with whether anybody still waits for that. It may
+   * not be told: at worst the server announces the gift once more at the next start.
    */
-  async function dismiss(): Promise<RewardNotice | undefined> {
-    const notice = current.value
-    if (!notice || busy.value) return
+  async function acknowledge({ key, ack }: RewardNotice): Promise<boolean> {
     const step = latest.begin()
-    const insists = error.value !== ''
     busy.value = true
-    error.value = ''
-    try {
-      const told = inTime(api.playerAcknowledgeLoginMembershipRewards(notice.ack), LONGEST_WAIT_MS)
-      if (insists) told.catch(() => {})
-      else await told
-      if (step.aborted) return
-      acknowledged.value.add(notice.key)
-      void refetch()
-      return notice
-    } catch (failure) {
-      if (!step.aborted) error.value = failureText(failure, '确认失败，请重试')
-    } finally {
-      busy.value = false
-    }
+    await inTime(api.playerAcknowledgeLoginMembershipRewards(ack), LONGEST_WAIT_MS).catch(() => {})
+    busy.value = false
+    if (step.aborted) return false
+    acknowledged.value.add(key)
+    void refetch()
+    return true
   }
 
-  return reactive({ current, busy, error, dismiss })
+  return reactive({ next, busy, acknowledge })
 }

@@ -69,32 +69,37 @@ test('each gift is announced once, one after the other, and the last leads to wh
   ])
 })
 
-test('a gift that could not be acknowledged stays and leads nowhere, until the user insists', async () => {
+test.each([
+  ['refuses', refusal('稍后再试'), 0],
+  ['says nothing', never, 5000],
+])('a gift closes and leads on although the server %s, and stays away', async (_case, answer, wait) => {
   await router.push('/profile')
   serve({ items: [membership] })
-  const reply = held()
-  page.answers[`POST ${ROUTE}/ack`] = reply.answer
+  page.answers[`POST ${ROUTE}/ack`] = answer
   await show()
   await press('去俱乐部')
-  await press('正在确认…')
-  await reply.give(refusal('稍后再试')())
-  expect(text()).toContain('稍后再试')
-  expect(page.sent(`POST ${ROUTE}/ack`)).toHaveLength(1)
-  expect(router.currentRoute.value.path).toBe('/profile')
-  page.answers[`POST ${ROUTE}/ack`] = never
-  await press('去俱乐部')
+  await pass(wait)
   expect(document.querySelector('dialog')).toBeNull()
   expect(router.currentRoute.value.path).toBe('/clubs')
+  socket.receive({ type: 'push.membership' })
+  await pass(500)
+  expect(document.querySelector('dialog')).toBeNull()
 })
 
-test('a silent server holds the user up for a few seconds only', async () => {
-  serve({ items: [membership] })
-  page.answers[`POST ${ROUTE}/ack`] = never
+test('the gift that is being read keeps its place when another comes, and is told as seen once', async () => {
+  serve({ tickets: [{ ...ticket, expires_at: null }] })
   await show()
+  serve({ items: [membership], tickets: [{ ...ticket, expires_at: null }] })
+  socket.receive({ type: 'push.membership' })
+  await pass(500)
+  expect(text()).toContain('日卡已到账')
+  const reply = held()
+  page.answers[`POST ${ROUTE}/ack`] = reply.answer
   await press('知道了')
-  await pass(5000)
-  await press('知道了')
-  expect(document.querySelector('dialog')).toBeNull()
+  await press('正在确认…')
+  await reply.give({})
+  expect(page.sent(`POST ${ROUTE}/ack`)).toHaveLength(1)
+  expect(text()).toContain('口令福利已到账')
 })
 
 test.each([

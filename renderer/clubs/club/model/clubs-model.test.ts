@@ -5,6 +5,7 @@ import { at, DAY, held, pass, refusal, useServedPage } from '../../../core/api/s
 import { featureFlags, useAccount } from '../../../core/data'
 import { useWorkspace } from '../../../core/workspace'
 import { beginGiftCodeRedemption } from '../../../membership'
+import { expectMembership } from '../../../membership/arriving-membership'
 import { useClubsViewModel } from '.'
 
 const served = useServedPage(['payments', 'club_checkins', 'club_gatherings'])
@@ -28,6 +29,7 @@ const member = (club_id: number, part = {}) => ({
 
 beforeEach(() => {
   Object.assign(window.vostrala, { social: { open } })
+  featureFlags.ticket_usage = false
   const component = { render: () => null }
   const routes = [
     { path: '/', component },
@@ -107,6 +109,49 @@ describe('a membership bought for a room', () => {
     await paid
     expect([model.creatingClub, model.channelError]).toEqual([null, ''])
   })
+})
+
+describe('a renewal', () => {
+  test.each([
+    ['lags', () => served.tell()],
+    ['can’t be looked up', () => void (served.answers['GET /me'] = refusal('忙'))],
+  ])('leaves its receipt to the user while the account %s', async (_case, prepare) => {
+    await visit()
+    model.subscribeMembership()
+    prepare()
+    await model.membershipPaid()
+    await pass()
+    expect([model.buyingClub?.id, model.unseenPurchase, model.channelError]).toEqual([1, '', ''])
+  })
+
+  test('by day tickets ends in a receipt too', async () => {
+    featureFlags.ticket_usage = true
+    await visit()
+    model.subscribeMembership()
+    expect(model.ticketClub?.id).toBe(1)
+    await model.ticketsRedeemed({ accessUntil: at(DAY), days: 1 })
+    expect([model.ticketClub, model.ticketReceipt]).toMatchObject([null, { club: { id: 1 }, days: 1 }])
+  })
+
+  test('is offered again only to who has heard that the last one is on its way', async () => {
+    await visit()
+    expectMembership({ clubId: 1, userId: ME })
+    model.subscribeMembership()
+    expect([model.awaitedMembership?.goal, model.buyingClub]).toEqual(['subscribe', null])
+    model.offerMembership()
+    expect([model.awaitedMembership, model.buyingClub?.id]).toEqual([null, 1])
+    served.tell(member(1))
+    await pass(10_000)
+    expect(model.membershipArriving).toBe(false)
+  })
+})
+
+test('a membership that arrives another way ends its offer, and opens what it was wanted for', async () => {
+  await visit()
+  model.renewMembershipForRoom()
+  served.hold(member(1))
+  await nextTick()
+  expect([model.buyingClub, model.creatingClub?.id]).toEqual([null, 1])
 })
 
 test('without any way to buy, a check-in says so, and a subscription leads to the dialog that does', async () => {

@@ -5,17 +5,25 @@ import { featureFlags } from '../../../core/data'
 import { formatMoney } from '../../../core/format'
 import { inTime } from '../../../core/request'
 import { useResource } from '../../../core/resources'
-import { promoRemaining } from '../../../membership'
+import {
+  isMembershipArriving,
+  paymentRunning,
+  promoRemaining,
+  type TicketRedemptionResult,
+} from '../../../membership'
 import { useClubRoomAccess } from '../../../rooms'
 import { failureText } from '../../../ui'
+import { repeatWhile } from '../../repeat-while'
 import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
 
 /*
  * Each way to a membership starts with an intent, and at most one is under way:
- * begin → tickets → paid   where day tickets can be used, as long as the user has some and wants to
+ * begin → offer, or first told that the last membership is still on its way → offer, if the user wants one more
+ * offer → tickets → paid   where day tickets can be used, as long as the user has some and wants to
  *       ↘ payment → paid
- * paid → what the membership was wanted for, once the account shows it
+ * paid  → its receipt, which the user closes; or what the membership was wanted for, once the account shows it
+ * A membership that comes another way meanwhile leads on as well.
  */
 type Goal = 'subscribe' | 'create-room' | 'checkin'
 
@@ -23,6 +31,9 @@ interface MembershipIntent {
   club: Club
   goal: Goal
 }
+
+/** How often the page looks for a membership that the account doesn't show yet. */
+const LOOK_MS = 10_000
 
 export type MembershipFlow = ReturnType<typeof useMembership>
 
@@ -35,8 +46,10 @@ export function useMembership(
   const pricing = useResource('club-pricing', () => [clubId.value], { enabled: page.shown })
 
   const intent = shallowRef<MembershipIntent | null>(null)
+  const awaitedMembership = shallowRef<MembershipIntent | null>(null)
   const ticketClub = shallowRef<Club | null>(null)
   const buyingClub = shallowRef<Club | null>(null)
+  const ticketReceipt = shallowRef<({ club: Club } & TicketRedemptionResult) | null>(null)
   const closings: (() => void)[] = []
 
   /** Apart from other failures, whose next one would take its place: the user must not pay again. */
@@ -45,8 +58,13 @@ export function useMembership(
   page.onLeave(forgetPurchase)
   watch(joinedClub, () => page.membershipActive() && forgetPurchase())
 
+  const membershipArriving = computed(() => isMembershipArriving(clubId.value))
+  const lookForMembership = () => void api.refreshMe().catch(() => {})
+  repeatWhile(() => membershipArriving.value, lookForMembership, LOOK_MS)
+
   function closeMembership() {
-    intent.value = ticketClub.value = buyingClub.value = null
+    intent.value = awaitedMembership.value = null
+    ticketClub.value = buyingClub.value = ticketReceipt.value = null
     for (const close of closings) close()
   }
   page.onLeave(closeMembership)
@@ -70,10 +88,17 @@ export function useMembership(
     }
   }
 
+  function offerMembership() {
+    awaitedMembership.value = null
+    if (intent.value && featureFlags.ticket_usage) ticketClub.value = intent.value.club
+    else rechargeMembership()
+  }
+
   function want(goal: Goal) {
     if (!begin(goal)) return
-    if (featureFlags.ticket_usage) ticketClub.value = selected.value
-    else rechargeMembership()
+    if (!membershipArriving.value) return offerMembership()
+    awaitedMembership.value = intent.value
+    lookForMembership()
   }
   watch(
     () => featureFlags.ticket_usage,
@@ -82,12 +107,24 @@ export function useMembership(
     },
   )
 
+  /** To what the membership was wanted for; a renewal is wanted for itself. */
+  function goOn({ club, goal }: MembershipIntent) {
+    closeMembership()
+    if (goal !== 'subscribe') next[goal](club)
+  }
+  // A payment first ends by itself, and then leads on too.
+  watch([intent, joinedClub, paymentRunning], ([own, , paying]) => {
+    if (own && own.goal !== 'subscribe' && !paying && page.membershipActive()) goOn(own)
+  })
+
   async function membershipPaid() {
     const own = intent.value
-    if (!own) return
+    // A renewal ends in its dialog, which is the receipt now. Where the account lags behind it, the page says so.
+    if (!own || own.goal === 'subscribe') return
     try {
-      // The day tickets' dialog stays locked until this is through.
-      await inTime(Promise.all([api.refreshMe(), page.detail.refetch(), pricing.refetch()]))
+      // Mostly the account shows it by now. Asked again for nothing, a slow server would let the user close the receipt,
+      // and with it what they paid for.
+      if (!page.membershipActive()) await inTime(api.refreshMe())
       if (intent.value !== own) return
       if (!page.membershipActive()) throw new Error('会员权益尚未同步，请刷新后重试原操作')
     } catch (failure) {
@@ -97,13 +134,13 @@ export function useMembership(
       unseenPurchase.value = `会员开通已成功，但未能继续原操作：${reason}。请刷新后重试，无需重复兑换或充值。`
       return
     }
-    if (own.goal === 'subscribe') {
-      // The payment's dialog stays: it says that it went well, and closes by itself.
-      intent.value = ticketClub.value = null
-    } else {
-      closeMembership()
-      next[own.goal](own.club)
-    }
+    goOn(own)
+  }
+
+  function ticketsRedeemed(result: TicketRedemptionResult) {
+    if (intent.value?.goal !== 'subscribe') return membershipPaid()
+    ticketReceipt.value = { club: intent.value.club, ...result }
+    ticketClub.value = null
   }
 
   return {
@@ -127,14 +164,19 @@ export function useMembership(
       pricing: pricing.data,
       money: formatMoney,
       promoLeft: promoRemaining,
+      membershipArriving,
+      awaitedMembership,
       ticketClub,
       buyingClub,
+      ticketReceipt,
       unseenPurchase,
       subscribeMembership: () => want('subscribe'),
       renewMembershipForRoom: () => want('create-room'),
+      offerMembership,
       rechargeMembership,
       closeMembership,
       membershipPaid,
+      ticketsRedeemed,
     } satisfies ClubsMembers,
   }
 }

@@ -46,7 +46,7 @@ export function buildEventShareText(event: Event): string {
 }
 
 function useEventShare() {
-  const { copied: shareCopied, copy } = useCopied()
+  const { copied: shareCopied, copy } = useCopied({ isInvite: true })
   return { shareCopied, copyEventShare: (event: Event) => copy(buildEventShareText(event)) }
 }
 

@@ -76,12 +76,22 @@ export function useResultReport(props: ResultReportProps) {
   }
   void load()
 
-  watch(selection, () => {
+  /** What was filled in for other matches, until the user comes back to them. */
+  const drafts = new Map<string, typeof draft>()
+  watch(selection, (now, before) => {
     cancel()
-    Object.assign(draft, emptyDraft())
+    drafts.set(before, { ...draft })
+    Object.assign(draft, drafts.get(now) ?? emptyDraft())
     success.value = ''
     // What went wrong with one match says nothing of the next; why there is no list still holds.
     if (reports.value) error.value = ''
+  })
+
+  const isDecided = () =>
+    props.matches.some(({ id, status }) => String(id) === selection.value && status === 'finished')
+  // Else the form would go from under the user's hands without a word.
+  watch(isDecided, (decided) => {
+    if (decided && !sending.value && !success.value) error.value = '这场比赛已有正式结果，无需再提交。'
   })
 
   async function pickEvidence({ target }: Event) {

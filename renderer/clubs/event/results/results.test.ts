@@ -92,7 +92,16 @@ test('a report that is refused because an earlier try has arrived after all is i
   expect([success.value.slice(0, 5), error.value]).toEqual(['结果已提交', ''])
 })
 
-test('a screenshot belongs to the match for which it was chosen', async () => {
+test('who is writing a report hears why its form goes when the match is decided meanwhile', async () => {
+  const { props, selection, selected, error } = await open()
+  selection.value = '1'
+  await pass()
+  props.matches = [matchOf(1, { status: 'finished' })]
+  await pass()
+  expect([selected.value, error.value]).toEqual([undefined, '这场比赛已有正式结果，无需再提交。'])
+})
+
+test('a screenshot and a note belong to the match for which they were made', async () => {
   const { selection, draft, reading, error, pickEvidence } = await open()
   const choose = (bytes: number) =>
     pickEvidence({
@@ -107,7 +116,12 @@ test('a screenshot belongs to the match for which it was chosen', async () => {
   void choose(10)
   await pass()
   expect(document.querySelector('dialog')).not.toBeNull()
+  draft.note = '加时两轮'
   selection.value = '2'
   await pass()
-  expect([document.querySelector('dialog'), reading.value, draft.evidence]).toEqual([null, false, ''])
+  expect([document.querySelector('dialog'), reading.value]).toEqual([null, false])
+  expect([draft.evidence, draft.note]).toEqual(['', ''])
+  selection.value = '1'
+  await pass()
+  expect(draft.note).toBe('加时两轮')
 })
