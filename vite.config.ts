@@ -11,7 +11,7 @@ const pages = path.join(import.meta.dirname, 'renderer')
  * everything else that they export would come along, although only lazy views need it. So no module here, and no
  * component, may do anything by being imported; the rule would drop it.
  */
-const unusedIsLeftOut = /\.vue$|\/renderer\/(ui|people|voice|membership|rooms\/gate)\//
+const unusedIsLeftOut = /\.vue$|\/renderer\/(ui|people|voice|seat|membership|rooms\/gate)\//
 
 /** The main window waits for the platform's first answer: the connection is made while its script still loads. */
 const preconnect: Plugin = {

@@ -46,13 +46,9 @@ async function show(path = '/lobby') {
         TitleBar: { template: titleBar },
         SideNav: { template: '<nav />' },
         ...Object.fromEntries(
-          [
-            'AnnouncementBanner',
-            'GuestNotice',
-            'LoginMembershipRewardPrompt',
-            'PendingRatingPrompt',
-            'UpdateNotice',
-          ].map((name) => [name, true]),
+          ['FrameBanners', 'LoginMembershipRewardPrompt', 'PendingRatingPrompt', 'UpdateNotice'].map(
+            (name) => [name, true],
+          ),
         ),
       },
     },

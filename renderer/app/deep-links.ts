@@ -1,20 +1,25 @@
-import type { RouteLocationRaw, Router } from 'vue-router'
+import type { Router } from 'vue-router'
 import type { DeepLink } from '../../bridge'
 import { bridge } from '../core/bridge'
+import { visitUnasked } from './unasked'
 
-function pageOf(link: DeepLink): RouteLocationRaw | null {
+function openLink(router: Router, link: DeepLink): void {
   switch (link.kind) {
-    case 'room':
-      return { name: 'join', params: { code: link.roomCode } }
-    case 'event':
-      return { name: 'event-detail', params: { slug: link.slug } }
+    case 'room': {
+      const page = { name: 'join', params: { code: link.roomCode } }
+      return visitUnasked(router, page, `刚打开的链接指向房间 ${link.roomCode}`, '去看看')
+    }
+    case 'event': {
+      const page = { name: 'event-detail', params: { slug: link.slug } }
+      return visitUnasked(router, page, '刚打开的链接指向一场比赛', '去看看')
+    }
+    // The user comes back from these, so they end what is open here.
     case 'realname':
-      return { name: 'realname-result' }
+      return void router.push({ name: 'realname-result' })
     case 'payment':
-      return { name: 'payment-result', params: { orderNo: link.orderNo } }
+      return void router.push({ name: 'payment-result', params: { orderNo: link.orderNo } })
     case 'open':
-      // The window has come forward, and that is all.
-      return null
+    // The window has come forward, and that is all.
   }
 }
 
@@ -22,8 +27,7 @@ function pageOf(link: DeepLink): RouteLocationRaw | null {
 export function bindDeepLinks(router: Router): () => void {
   let bound = true
   const follow = (link: DeepLink | null) => {
-    const page = bound && link && pageOf(link)
-    if (page) void router.push(page)
+    if (bound && link) openLink(router, link)
   }
   // Before the request: from its arrival on the main process pushes what comes.
   const unsubscribe = bridge().deeplink.onOpen(follow)

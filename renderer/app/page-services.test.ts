@@ -47,12 +47,9 @@ vi.mock('../rooms', () => ({
   watchClipboardJoinCode: running('clipboard'),
 }))
 vi.mock('../seat', () => ({
-  startNetSampleLoop: running('sample'),
-  startNetQualityLoop: running('quality'),
-  startLeaseWatch: running('lease'),
-  onActiveRoomRevoked: running('revoked'),
-  useOverlay: () => ({ state: {}, leaveInBackground: async () => log.push('-network') }),
+  useOverlay: () => ({ leaveInBackground: async () => log.push('-network') }),
 }))
+vi.mock('./room-services', () => ({ startRoomServices: running('room') }))
 
 let router: Router
 const signIn = (id: number) => (useAccount().currentUser = { id } as CurrentUser)
@@ -91,19 +88,20 @@ afterEach(() => vi.restoreAllMocks())
 
 const ofWindow = ['widget', 'errors', 'maximized', 'visibility', 'tray']
 const entering = (id: number) => [`people ${id}`, 'socket', 'launch']
-const ofPage = ['links', 'clipboard', 'alarm', 'catalog', 'revoked', 'sample', 'quality', 'lease']
+const ofPage = ['links', 'clipboard', 'alarm', 'catalog', 'room']
 
 test('a restored session starts everything once, and the end of the page stops it all', async () => {
   session.restore = async () => void signIn(1)
   const page = await show()
   await vi.waitFor(() => expect(page.text()).toBe('true false'))
+  await vi.waitFor(() => expect(log).toContain('room'))
   const started = log.filter((entry) => entry !== '-tours')
   expect(started).toEqual([...ofWindow, 'chat', 'push', ...entering(1), 'updates', ...ofPage])
 
   const stopped = await since(() => page.unmount())
   expect(stopped.join(' ')).toBe(
-    '-tours -updates -widget -push -links -clipboard -alarm -revoked -sample -quality -lease ' +
-      '-tray -visibility -maximized -catalog -errors -socket',
+    '-tours -updates -widget -push -links -clipboard -alarm ' +
+      '-tray -visibility -maximized -catalog -errors -socket -room',
   )
   expect(await since(() => signIn(2))).toEqual([])
 })

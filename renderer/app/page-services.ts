@@ -11,13 +11,7 @@ import { ensureSession, useSession } from '../core/session'
 import { closeSocket, connectSocket } from '../core/socket'
 import { startUpdateChecks, stopUpdateChecks } from '../core/updates'
 import { watchClipboardJoinCode } from '../rooms'
-import {
-  onActiveRoomRevoked,
-  startLeaseWatch,
-  startNetQualityLoop,
-  startNetSampleLoop,
-  useOverlay,
-} from '../seat'
+import { useOverlay } from '../seat'
 import { finishRoomOnboarding, finishSoftwareOnboarding } from '../teaching'
 import { bindWindowVisibility, trackWindowMaximized } from '../ui'
 import { bindDeepLinks } from './deep-links'
@@ -40,7 +34,7 @@ export function usePageServices() {
   const route = useRoute()
   const router = useRouter()
   const { currentUser } = useSession()
-  const { state: overlay, leaveInBackground } = useOverlay()
+  const { leaveInBackground } = useOverlay()
   const userId = computed(() => currentUser.value?.id)
   const booted = ref(false)
   const failed = ref(false)
@@ -95,12 +89,10 @@ export function usePageServices() {
       watchMembershipAlarm(),
     )
     stopCatalog = loadCatalog()
-    ofAccount.push(
-      onActiveRoomRevoked((roomId) => void leaveInBackground(roomId)),
-      startNetSampleLoop(),
-      startNetQualityLoop(() => overlay.value),
-      startLeaseWatch(),
+    const room = import('./room-services').then(({ startRoomServices }) =>
+      shown ? startRoomServices(router) : () => {},
     )
+    ofAccount.push(() => void room.then((stop) => stop()))
   }
 
   onMounted(async () => {

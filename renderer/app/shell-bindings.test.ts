@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { nextTick } from 'vue'
-import type { Router } from 'vue-router'
+import { createMemoryHistory, createRouter } from 'vue-router'
 import type { DeepLink, TrayCommand } from '../../bridge'
 import { useAccount } from '../core/data'
 import { useVoice } from '../voice'
@@ -13,8 +13,17 @@ vi.mock('../voice', async () => {
   return { useVoice: () => voice }
 })
 
-const push = vi.fn()
-const router = { push } as unknown as Router
+const router = createRouter({
+  history: createMemoryHistory(),
+  routes: [
+    { name: 'join', path: '/join/:code', component: {} },
+    { name: 'room', path: '/room/:id', component: {} },
+    { name: 'event-detail', path: '/events/:slug', component: {} },
+    { name: 'payment-result', path: '/payment/:orderNo', component: {} },
+    { name: 'realname-result', path: '/realname', component: {} },
+  ],
+})
+const push = vi.spyOn(router, 'push').mockResolvedValue(undefined)
 let pending: DeepLink | null = null
 let openLink: ((link: DeepLink) => void) | undefined
 let command: ((command: TrayCommand) => void) | undefined

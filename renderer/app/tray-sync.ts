@@ -4,6 +4,7 @@ import { unreadCount } from '../chat'
 import { bridge } from '../core/bridge'
 import { useActiveRoom } from '../seat'
 import { useVoice } from '../voice'
+import { visitUnasked } from './unasked'
 
 /** Keeps the tray's menu in step with the page and carries out its commands; returns what ends that. */
 export function syncTray(router: Router): () => void {
@@ -18,7 +19,13 @@ export function syncTray(router: Router): () => void {
   )
   const unsubscribe = bridge().tray.onCommand((command) => {
     if (command === 'toggle-mic') voice.toggleMic(!voice.micEnabled).catch(voice.notify)
-    else if (activeRoom.value) void router.push({ name: 'room', params: { id: activeRoom.value.id } })
+    else if (activeRoom.value)
+      visitUnasked(
+        router,
+        { name: 'room', params: { id: activeRoom.value.id } },
+        `你在「${activeRoom.value.title}」`,
+        '返回房间',
+      )
   })
   return () => {
     stopWatching()

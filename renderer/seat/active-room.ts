@@ -1,15 +1,27 @@
 import type { ActiveRoom } from '@vostrala/api/records/session'
 import type { Push } from '@vostrala/ws-protocol'
 import { computed } from 'vue'
-import { accountSignal, refreshRoomDetail, useAccount } from '../core/data'
+import { accountSignal, accountState, refreshRoomDetail, useAccount } from '../core/data'
 import { refreshMe } from '../core/session'
+import { exitingRoom } from './join-attempt'
 
 const activeRoom = computed(() => useAccount().currentActiveRoom)
 
 /** The one room that the user is in. */
 export const useActiveRoom = () => ({ activeRoom })
 
+/** The room that this client has entered last. A seat that only `/me` names may be another device's. */
+const enteredRoomId = accountState<number | null>(() => null)
+
+/** The user sits in their room at this machine, so its network belongs here. */
+export const isSeatedHere = computed(
+  () => activeRoom.value !== null && activeRoom.value.id === enteredRoomId.value,
+)
+
+export const noteSeatHere = (roomId: number): void => void (enteredRoomId.value = roomId)
+
 export function setActiveRoom({ id, title }: ActiveRoom): void {
+  noteSeatHere(id)
   useAccount().seatChanges += 1
   useAccount().currentActiveRoom = { id, title }
 }
@@ -18,7 +30,24 @@ export function setActiveRoom({ id, title }: ActiveRoom): void {
 export function clearActiveRoom(roomId?: number): void {
   // Also when there is nothing to clear: a `/me` on its way may name the room of a cancelled entry.
   useAccount().seatChanges += 1
-  if (roomId === undefined || activeRoom.value?.id === roomId) useAccount().currentActiveRoom = null
+  if (roomId !== undefined && activeRoom.value?.id !== roomId) return
+  useAccount().currentActiveRoom = null
+  enteredRoomId.value = null
+}
+
+interface LostSeat {
+  roomId: number
+  /** Where a push has told that the room is closed: why, or nothing. */
+  closedReason?: string
+}
+
+/** The seat that the user has lost last without giving it up here. */
+export const lostSeat = accountState<LostSeat | null>(() => null)
+
+export function noteLostSeat(loss: LostSeat): void {
+  enteredRoomId.value = null
+  // What the user does themselves may come back as a push before its own answer.
+  if (!exitingRoom.value) lostSeat.value = loss
 }
 
 export const canEnterRoom = (roomId: number): boolean =>
@@ -40,10 +69,13 @@ export function applyActiveRoomPush(push: Push<'push.net.revoked' | 'push.room.s
   if (push.type === 'push.net.revoked') void refreshRoomDetail(roomId)
   if (activeRoom.value?.id !== roomId) return
   if (push.type === 'push.net.revoked' || push.status === 'closed') {
+    const closedReason = push.type === 'push.room.state' ? String(push.closed_reason ?? '') : undefined
+    noteLostSeat({ roomId, closedReason })
     clearActiveRoom()
     revoked?.(roomId)
   } else if (typeof push.title === 'string') {
-    setActiveRoom({ id: roomId, title: push.title })
+    useAccount().seatChanges += 1
+    useAccount().currentActiveRoom = { id: roomId, title: push.title }
   }
 }
 

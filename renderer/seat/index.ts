@@ -1,12 +1,15 @@
 /**
  * The room that the user is in, and its network. An entry runs inside `beginJoinAttempt`: the join call,
- * `setActiveRoom`, `requestRoomLease`, then `enterReady` of `useOverlay`. The lease renews itself until `leave`.
+ * `setActiveRoom`, `requestRoomLease`, then `enterReady` of `useOverlay`. The lease renews itself until `leave`, and a
+ * network that dies comes back by itself, whatever page is open.
  */
 export {
   applyActiveRoomPush,
   canEnterRoom,
   clearActiveRoom,
   isRoomGoneError,
+  isSeatedHere,
+  lostSeat,
   onActiveRoomRevoked,
   refreshActiveRoom,
   setActiveRoom,
@@ -27,6 +30,7 @@ export {
 } from './join-attempt'
 export { renewRoomLeaseNow } from './lease-renewal'
 export { startLeaseWatch } from './lease-watch'
+export { unstoppedRoomId } from './leave-network'
 export {
   acceptPushedQuality,
   chooseQualityAnchor,
@@ -62,4 +66,5 @@ export {
   savePointsRange,
   type PointsForm,
 } from './points-range'
+export { startReconnection } from './reconnection'
 export { applyRoomPush, patchRoomDetail } from './room-detail'

@@ -18,6 +18,14 @@ const RETRY_MS = 5000
 const isLeaseGoneError = (error: unknown): boolean =>
   error instanceof ApiError && (isRoomGoneError(error) || error.status === 401 || error.status === 410)
 
+/** Whether the lease is refused for good. Then the network goes, and the server is asked whether the seat has gone too. */
+export async function endedByRefusal(roomId: number, error: unknown): Promise<boolean> {
+  if (!isLeaseGoneError(error)) return false
+  await leaveInBackground(roomId)
+  await refreshActiveRoom(roomId)
+  return true
+}
+
 /** Renews when two thirds of the lease's time are over. */
 export function scheduleLeaseRenewal(roomId: number, lease: RoomNetLease): void {
   const run = renewals.begin()
@@ -43,10 +51,8 @@ async function renewRoomLease(roomId: number, run: AbortSignal): Promise<void> {
     mirror().state = state
     scheduleLeaseRenewal(roomId, lease)
   } catch (error) {
-    if (run.aborted) return
-    if (!isLeaseGoneError(error)) return void renewAfter(RETRY_MS, roomId, run)
-    await leaveInBackground(roomId)
-    await refreshActiveRoom(roomId)
+    if (run.aborted || (await endedByRefusal(roomId, error))) return
+    void renewAfter(RETRY_MS, roomId, run)
   }
 }
 

@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { bridge } from '../core/bridge'
 import { accountEpoch, refreshRoomDetail, useAccount } from '../core/data'
+import { noteLostSeat, noteSeatHere } from './active-room'
 import { renewals } from './generations'
 import { networkRoomId, restartRenewal } from './lease-renewal'
 import { roomNetChoice } from './overlay-target'
@@ -12,6 +13,7 @@ async function takeOverNetwork(): Promise<void> {
   if (run.aborted || phase === 'off' || !roomId) return
   // A lease with another relay setting would restart the network in mid-game.
   roomNetChoice.value = { roomId, forceRelay: forcedRelay }
+  noteSeatHere(Number(roomId))
   await restartRenewal(Number(roomId))
 }
 
@@ -28,6 +30,7 @@ function watchSilentLoss(): () => void {
       if (roomId === undefined || roomId === now.roomId) return
       // The page's own join or leave, or another account.
       if (changes !== now.changes || epoch !== now.epoch) return
+      noteLostSeat({ roomId })
       void refreshRoomDetail(roomId)
       // A refused lease takes the network down.
       if (networkRoomId() === roomId) void restartRenewal(roomId)

@@ -1,3 +1,4 @@
+import { computed, ref } from 'vue'
 import { bridge } from '../core/bridge'
 import { captureException } from '../core/errors'
 import { inTime } from '../core/request'
@@ -14,6 +15,14 @@ const STOP_LIMIT_MS = 120_000
  * superseded: a newer `enter` or `leave`, or another account, has taken over.
  */
 type LeaveOutcome = 'stopped' | 'nothing-to-stop' | 'superseded'
+
+/** The room whose network would not stop when it was left. The main process goes on trying. */
+const unstopped = ref<number | null>(null)
+
+/** The room that the user has left while this machine is still in its network. */
+export const unstoppedRoomId = computed(() =>
+  roomNetChoice.value === null && mirror().state.phase !== 'off' ? unstopped.value : null,
+)
 
 let leaving: { current: AbortSignal; outcome: Promise<LeaveOutcome> } | null = null
 
@@ -44,9 +53,15 @@ export async function leave(roomId?: number): Promise<LeaveOutcome> {
   const current = nextTarget()
   void cancelJoinAttempt(roomId)
   roomNetChoice.value = null
-  const outcome = stopNetwork(roomId, current).finally(() => {
-    if (leaving?.current === current) leaving = null
-  })
+  unstopped.value = null
+  const outcome = stopNetwork(roomId, current)
+    .catch((error: unknown) => {
+      unstopped.value = Number(networkRoom ?? roomId)
+      throw error
+    })
+    .finally(() => {
+      if (leaving?.current === current) leaving = null
+    })
   leaving = { current, outcome }
   return outcome
 }

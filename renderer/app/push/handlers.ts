@@ -22,6 +22,7 @@ import {
   refreshRoomTeams,
 } from '../../voice'
 import { appRouter } from '../router'
+import { visitUnasked } from '../unasked'
 import { deliver } from './deliver'
 import {
   queueFullResync,
@@ -71,14 +72,12 @@ function stewardPresence(push: Push<'push.steward.presence'>): void {
     deliver(applyServicePresence, userId, presence === 'online')
 }
 
-/** The user hosts a gathering whose room has just opened: show it, unless they are busy with another one. */
+/** The user hosts a gathering whose room has just opened: show it, unless they are in another one. */
 function gatheringOpened({ room_id: roomId }: Push<'push.gathering.host'>): void {
   const active = useAccount().currentActiveRoom
   if (!isId(roomId) || (active && active.id !== roomId)) return
   if (currentJoinAttempt.value || exitingRoom.value) return
-  const { name, params } = appRouter.currentRoute.value
-  if (name !== 'room' || params.id !== String(roomId))
-    appRouter.push({ name: 'room', params: { id: roomId } }).catch(() => {})
+  visitUnasked(appRouter, { name: 'room', params: { id: roomId } }, '你的组局已开房', '进入房间')
 }
 
 /** What each push does. Several receivers of one push run in the order given here. */

@@ -11,6 +11,9 @@ interface EventReminderNotice {
   kind: string
 }
 const reminder = ref<EventReminderNotice | null>(null)
+/** Timers stand still while the machine sleeps, so none waits for long. */
+const RECHECK_MS = 5000
+let expiry: ReturnType<typeof setTimeout> | undefined
 
 /** The match about to begin for which the user is registered. */
 export const eventReminder = readonly(reminder)
@@ -23,9 +26,19 @@ export function showEventReminder(push: Push<'push.event.reminder'>): void {
     startsAt: String(push.starts_at ?? ''),
     kind: String(push.kind ?? 'hour'),
   }
+  expireReminder()
+}
+
+/** Once the match has begun, the reminder would only mislead. */
+function expireReminder(): void {
+  clearTimeout(expiry)
+  const left = Date.parse(reminder.value?.startsAt ?? '') - Date.now()
+  if (left <= 0) dismissEventReminder()
+  else if (left) expiry = setTimeout(expireReminder, Math.min(left, RECHECK_MS))
 }
 
 export function dismissEventReminder(): void {
+  clearTimeout(expiry)
   reminder.value = null
 }
 // The next account is not registered for this match.

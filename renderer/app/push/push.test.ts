@@ -48,11 +48,10 @@ vi.mock('../../voice', () => noting())
 vi.mock('../../people', () => noting())
 vi.mock('../../login', () => noting())
 vi.mock('../../seat', () => noting({ currentJoinAttempt: { value: null }, exitingRoom }))
-vi.mock('../router', () => ({
-  appRouter: {
-    currentRoute: { value: { name: 'lobby', params: {} } },
-    push: async ({ params }: { params: { id: number } }) => received.push(`openRoomPage ${params.id}`),
-  },
+vi.mock('../router', () => ({ appRouter: {} }))
+vi.mock('../unasked', () => ({
+  visitUnasked: (_router: object, { params }: { params: { id: number } }) =>
+    received.push(`openRoomPage ${params.id}`),
 }))
 
 const machine = { startRepair: vi.fn(async () => {}), refreshCatalog: vi.fn(async () => {}) }
@@ -224,6 +223,24 @@ test('an event reminder fills in what the server left out, and goes with its acc
     kind: 'hour',
   })
   data.resetAccountData()
+  expect(eventReminder.value).toBe(null)
+})
+
+test('an event reminder goes when the match starts, also after a sleep, and never comes after that', () => {
+  const startsAt = Date.now() + 3_600_000
+  const push = { type: 'push.event.reminder', event_id: 4, starts_at: new Date(startsAt).toISOString() }
+  socket.says(push)
+  vi.advanceTimersByTime(3_599_999)
+  expect(eventReminder.value).not.toBe(null)
+  vi.advanceTimersByTime(1)
+  expect(eventReminder.value).toBe(null)
+  socket.says(push)
+  expect(eventReminder.value).toBe(null)
+
+  vi.setSystemTime(startsAt - 3_600_000)
+  socket.says(push)
+  vi.setSystemTime(startsAt)
+  vi.advanceTimersByTime(5000)
   expect(eventReminder.value).toBe(null)
 })
 

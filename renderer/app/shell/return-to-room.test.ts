@@ -1,23 +1,24 @@
-import { expect, test, vi } from 'vitest'
-import { effectScope, reactive, ref, shallowRef } from 'vue'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { effectScope, reactive, shallowRef } from 'vue'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
+import { resetAccountData, useAccount } from '../../core/data'
+import { cancelJoinAttempt, cancelledJoinRoomId, exitingRoom, setActiveRoom } from '../../seat'
 import { useReturnToRoom } from './return-to-room'
 
 const route = reactive({ name: 'lobby', params: { id: '' } })
 const push = vi.fn()
 vi.mock('vue-router', () => ({ useRoute: () => route, useRouter: () => ({ push }) }))
-const activeRoom = ref<{ id: number; title: string } | null>(null)
-vi.mock('../../seat/active-room', () => ({ useActiveRoom: () => ({ activeRoom }) }))
 const state = shallowRef<OverlayState>(initialOverlayState)
 vi.mock('../../seat/overlay-client', () => ({ useOverlay: () => ({ state }) }))
 
 const room = effectScope().run(useReturnToRoom)!
+beforeEach(resetAccountData)
+
 const online = { phase: 'online', roomId: '3', virtualIp: '10.0.0.2' } as const
 
 test('shown while the user is in a room and looks at something else', () => {
-  activeRoom.value = null
   expect(room.value).toBeNull()
-  activeRoom.value = { id: 3, title: '开荒' }
+  setActiveRoom({ id: 3, title: '开荒' })
   expect(room.value).not.toBeNull()
   Object.assign(route, { name: 'room', params: { id: '4' } })
   room.value!.open()
@@ -43,9 +44,41 @@ test.each<[string, Partial<OverlayState>, boolean, string, string, string]>([
   ['degraded on the first way', { ...online, phase: 'degraded' }, false, 'warn', '返回房间', '10.0.0.2'],
   ['connecting', { phase: 'connecting' }, true, 'warn', '正在连接', '正在连接'],
   ['failed', { phase: 'failed' }, true, 'bad', '正在恢复连接', '正在恢复连接'],
-  ['off, and nobody at work on it', {}, false, 'idle', '返回房间', '网络未连接，返回后会自动连接'],
+  ['off, and about to be brought back', {}, true, 'idle', '正在重新连接', '正在重新连接'],
+  [
+    'given up',
+    { phase: 'failed', errorClass: 'status_recovery_exhausted' },
+    false,
+    'bad',
+    '自动恢复未成功，请重试',
+    '自动恢复未成功，请重试',
+  ],
 ])('%s', (_case, network, working, tone, label, text) => {
-  activeRoom.value = { id: 3, title: '开荒' }
+  setActiveRoom({ id: 3, title: '开荒' })
   state.value = { ...initialOverlayState, ...network }
   expect(room.value).toMatchObject({ working, tone, label, tooltip: `返回「开荒」 · ${text}` })
+})
+
+test('nobody brings back what another device or the user has to; the way back connects again', () => {
+  state.value = initialOverlayState
+  useAccount().currentActiveRoom = { id: 3, title: '开荒' }
+  expect(room.value).toMatchObject({
+    working: false,
+    label: '返回房间',
+    tooltip: '返回「开荒」 · 网络未连接，返回后会自动连接',
+  })
+
+  void cancelJoinAttempt(3)
+  expect(room.value).toMatchObject({
+    working: false,
+    label: '重试连接',
+    tooltip: '返回「开荒」 · 连接已停止',
+  })
+  exitingRoom.value = true
+  expect(room.value).toMatchObject({ working: false, label: '返回房间', tooltip: '返回「开荒」' })
+  room.value!.open()
+  expect(cancelledJoinRoomId.value).toBe(3)
+  exitingRoom.value = false
+  room.value!.open()
+  expect(cancelledJoinRoomId.value).toBe(null)
 })

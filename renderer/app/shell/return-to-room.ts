@@ -1,7 +1,18 @@
 import { computed } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import type { OverlayState } from '../../../bridge'
-import { currentJoinAttempt, overlayPhaseText, rungLabel, useActiveRoom, useOverlay } from '../../seat'
+import {
+  cancelledJoinRoomId,
+  clearCancelledJoin,
+  currentJoinAttempt,
+  exitingRoom,
+  isRoomConnected,
+  isSeatedHere,
+  overlayPhaseText,
+  rungLabel,
+  useActiveRoom,
+  useOverlay,
+} from '../../seat'
 
 const tones: Partial<Record<OverlayState['phase'], 'good' | 'warn' | 'bad'>> = {
   online: 'good',
@@ -26,21 +37,40 @@ export function useReturnToRoom() {
   const { activeRoom } = useActiveRoom()
   const { state } = useOverlay()
 
+  /** The words where nobody is at work on the network: on the button, and of the network itself. */
+  function restingTexts(roomId: number): [label: string, network: string] | null {
+    const { phase, errorClass } = state.value
+    if (exitingRoom.value) return ['返回房间', '']
+    // Only the user brings this one back.
+    if (cancelledJoinRoomId.value === roomId)
+      return ['重试连接', phase === 'failed' ? '连接未能停止' : '连接已停止']
+    if (errorClass === 'status_recovery_exhausted') {
+      const text = overlayPhaseText(state.value, true)
+      return [text, text]
+    }
+    const isIdle = phase === 'off' && !isSeatedHere.value && !currentJoinAttempt.value
+    return isIdle ? ['返回房间', '网络未连接，返回后会自动连接'] : null
+  }
+
   return computed(() => {
     const room = activeRoom.value
     if (!room || (route.name === 'room' && Number(route.params.id) === room.id)) return null
-    const { roomId, phase, virtualIp } = state.value
-    const usable = phase === 'online' || phase === 'degraded'
-    const connected = usable && roomId === String(room.id) && Boolean(virtualIp)
-    // Only the room's own page brings back a network that is off.
-    const resting = phase === 'off' && !currentJoinAttempt.value
+    const connected = isRoomConnected(state.value, room.id)
+    const resting = connected ? null : restingTexts(room.id)
+    const [label, network] = resting ?? [
+      connected ? '返回房间' : overlayPhaseText(state.value, true),
+      networkText(state.value),
+    ]
     return {
       title: room.title,
       working: !connected && !resting,
-      tone: tones[phase] ?? ('idle' as const),
-      label: connected || resting ? '返回房间' : overlayPhaseText(state.value, true),
-      tooltip: `返回「${room.title}」 · ${resting ? '网络未连接，返回后会自动连接' : networkText(state.value)}`,
-      open: () => void router.push({ name: 'room', params: { id: room.id } }),
+      tone: tones[state.value.phase] ?? ('idle' as const),
+      label,
+      tooltip: `返回「${room.title}」${network && ` · ${network}`}`,
+      open() {
+        if (!exitingRoom.value) clearCancelledJoin(room.id)
+        void router.push({ name: 'room', params: { id: room.id } })
+      },
     }
   })
 }

@@ -4,6 +4,7 @@ import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import TitleBar from './TitleBar.vue'
 
 vi.mock('vue-router', () => ({ useRoute: () => ({ name: 'lobby' }) }))
+vi.mock('./ReturnToRoom.vue', () => ({ __esModule: true, default: { render: () => null } }))
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -28,7 +29,7 @@ test.each([
         disconnect() {}
       },
     )
-    const bar = mount(TitleBar, { global: { stubs: { ReturnToRoom: true, UpdateButton: true } } })
+    const bar = mount(TitleBar, { global: { stubs: { UpdateButton: true } } })
     for (const height of [50.2, 49.9, 56]) {
       resize(height)
       await flushPromises()

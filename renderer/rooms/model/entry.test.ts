@@ -5,6 +5,7 @@ import { cachedRef } from '../../core/resources'
 import { refreshMe } from '../../core/session'
 import { applyActiveRoomPush, clearCancelledJoin, exitingRoom, setActiveRoom } from '../../seat'
 import { leaseFor, switchAccount } from '../../seat/network.fixture'
+import { roomOnboardingContext } from '../../teaching'
 import {
   membershipPrompt,
   passwordPrompt,
@@ -154,35 +155,22 @@ describe('entering', () => {
   })
 })
 
-describe('reconnecting', () => {
-  test('a network that went off is back 3 s later', async () => {
-    await stage.enter(seatedRoom())
-    await stage.tell(initialOverlayState)
-    await pass(2999)
-    expect(leases()).toHaveBeenCalledTimes(1)
-    await pass(1)
-    expect(leases()).toHaveBeenCalledTimes(2)
-  })
+test('the room tour knows the room for as long as the user sits in it', async () => {
+  await stage.enter(seatedRoom())
+  expect(roomOnboardingContext.value).toEqual({ roomId: 7, memberIds: [2, 1], canLaunch: true })
+  await stage.go('/lobby')
+  expect(roomOnboardingContext.value).not.toBeNull()
+  await stage.open(visitedRoom({ has_password: true }))
+  expect(roomOnboardingContext.value).toBeNull()
+})
 
-  test('failed leases are tried again ever more slowly, without a dialog in the way', async () => {
-    const asked: number[] = []
-    const shown: boolean[] = []
-    leases().mockImplementation(async () => {
-      asked.push(Date.now())
-      shown.push(stage.model.blockingEntry)
-      throw refusal(503, '服务暂时不可用')
-    })
+describe('without a network', () => {
+  test('a failed entry says why, until the seat has brought the network back', async () => {
+    leases().mockRejectedValueOnce(refusal(503, '服务暂时不可用'))
     await stage.open(seatedRoom())
     expect(stage.toast()).toBe('服务暂时不可用')
-    await pass(213_000)
-    expect(asked.slice(1).map((time, index) => (time - asked[index]!) / 1000)).toEqual([
-      3, 6, 12, 24, 48, 60, 60,
-    ])
-    expect(shown.filter(Boolean)).toHaveLength(1)
-
-    await stage.go('/lobby')
-    await pass(120_000)
-    expect(asked).toHaveLength(8)
+    await stage.tell()
+    expect(stage.toast()).toBeUndefined()
   })
 
   test('a lease for a room that is gone asks who the user is instead of trying again', async () => {

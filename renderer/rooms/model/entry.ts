@@ -21,7 +21,6 @@ import {
   openStaffConfirmPrompt,
 } from '../gate'
 import { otherSeatsReturned, storeRoomDetail } from '../gate/join'
-import { useReconnection } from './reconnection'
 import type { RoomPage } from './room-page'
 
 /** The join gate's question about a refused join, if it has one; it resolves with the room once the user is in. */
@@ -39,7 +38,6 @@ export function useRoomEntry(page: RoomPage) {
   const progressStage = computed(
     () => page.runningAttempt()?.stage.value ?? (state.value.phase === 'preparing' ? 1 : 2),
   )
-  const reconnection = useReconnection(page, (quietly) => void enter(quietly))
   const entries = useLatest()
 
   async function takeSeatAndNetwork(attempt: JoinAttempt, seatedIn: RoomDetail | null) {
@@ -61,8 +59,7 @@ export function useRoomEntry(page: RoomPage) {
     await page.overlay.enterReady(id, lease, attempt.signal)
   }
 
-  /** `quietly`: without the progress dialog, which would interrupt the user at every automatic retry. */
-  async function enter(quietly: boolean): Promise<void> {
+  async function connect(): Promise<void> {
     if (exitingRoom.value || (!page.hasSeat.value && room.value?.points_join_error)) return
     const run = entries.begin()
 
@@ -76,14 +73,11 @@ export function useRoomEntry(page: RoomPage) {
       storeRoomDetail(joined)
     }
 
-    if (!quietly) {
-      if (state.value.roomId !== String(roomId)) blockingEntry.value = true
-      progressDismissed.value = false
-      error.value = ''
-    }
+    if (state.value.roomId !== String(roomId)) blockingEntry.value = true
+    progressDismissed.value = false
+    error.value = ''
     const known = room.value
     const seated = page.hasSeat.value && page.isActiveHere.value
-    reconnection.attemptBegins()
     try {
       await beginJoinAttempt(roomId, (attempt) => takeSeatAndNetwork(attempt, seated ? known : null))
     } catch (failure) {
@@ -94,12 +88,10 @@ export function useRoomEntry(page: RoomPage) {
         const joined = await question
         if (!joined || run.aborted || page.connectionStopped.value) return
         storeRoomDetail(joined)
-        return await enter(false)
+        return await connect()
       }
       error.value = failureText(failure, '进入房间失败')
-      const gone = isRoomGoneError(failure)
-      if (gone) void refreshActiveRoom(roomId)
-      if (!run.aborted) reconnection.attemptFailed({ retry: !gone })
+      if (isRoomGoneError(failure)) void refreshActiveRoom(roomId)
     } finally {
       if (!run.aborted) blockingEntry.value = false
     }
@@ -110,7 +102,7 @@ export function useRoomEntry(page: RoomPage) {
     progressDismissed.value = false
     error.value = ''
   })
-  // The attempt may be one that an earlier page started; then no `enter` of this page is there to end the dialog.
+  // The attempt may be one that an earlier page started; then no `connect` of this page is there to end the dialog.
   watch(
     () => page.runningAttempt() !== null,
     (running) => {
@@ -118,5 +110,5 @@ export function useRoomEntry(page: RoomPage) {
     },
   )
 
-  return { connect: () => enter(false), blockingEntry, progressDismissed, progressStage }
+  return { connect, blockingEntry, progressDismissed, progressStage }
 }

@@ -23,7 +23,7 @@ import { useMediaMatch, useRoomRecording } from './recording'
 import { useRoomPage, type RoomPage } from './room-page'
 import { useRoomLock, useRoomNotice, useRoomTags } from './settings'
 import { useRoomStreams } from './streams'
-import { offerRoomTour } from './tour'
+import { offerRoomTour, publishRoomToTour } from './tour'
 
 export { RELOAD_WARNING } from './network'
 
@@ -60,6 +60,7 @@ export function useRoomViewModel() {
   const { loading, load } = useRoomLoading(page, { connect: entry.connect, refreshMediaMatch })
   feedQualityLoops(page, load)
   offerRoomTour(page, { loading, progressDismissed: entry.progressDismissed })
+  publishRoomToTour(page, game.launchable)
 
   const { route, session, roomId, room, roster, error, notice, state, activeRoom } = page
   const { hasSeat, isHost, blockedByActiveRoom, connected, connectionStopped, busy } = page

@@ -1,5 +1,6 @@
-import type { Ref } from 'vue'
-import { watchRoomOnboarding } from '../../teaching'
+import { watch, type Ref } from 'vue'
+import type { GameLaunchState } from '../../../bridge'
+import { roomOnboardingContext, watchRoomOnboarding } from '../../teaching'
 import type { RoomPage } from './room-page'
 
 /** Lets the room tour greet a user who hasn't met it, once they have settled in. */
@@ -15,5 +16,22 @@ export function offerRoomTour(
       !loading.value &&
       !page.busy.value &&
       (page.connected.value || progressDismissed.value),
+  )
+}
+
+/** It outlives the page for as long as the user keeps the seat: they may open the tour from anywhere. */
+export function publishRoomToTour(page: RoomPage, launchable: Ref<GameLaunchState>): void {
+  const { roomId, roster, hasSeat, isClosed } = page
+  watch(
+    () =>
+      hasSeat.value && !isClosed.value
+        ? {
+            roomId,
+            memberIds: roster.value.map(({ user_id }) => user_id),
+            canLaunch: launchable.value.state !== 'unsupported',
+          }
+        : null,
+    (context) => (roomOnboardingContext.value = context),
+    { immediate: true },
   )
 }

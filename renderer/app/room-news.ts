@@ -1,0 +1,88 @@
+import { ApiError } from '@vostrala/api/error'
+import { effectScope, watch } from 'vue'
+import type { Router } from 'vue-router'
+import { sleepUntil, useLatest } from '../core/data'
+import { fetchResource } from '../core/resources'
+import { useSession } from '../core/session'
+import { lostSeat, unstoppedRoomId, useActiveRoom, useOverlay } from '../seat'
+import { frameNotice } from './frame-notice'
+
+const RETRY_MS = 30_000
+/** A room that closes ends its members' stays, and the server notes the two one after the other. */
+const SAME_MOMENT_MS = 5000
+
+const KICKED_TEXT = '你被移出房间'
+const CLOSED_TEXT = '房间已解散'
+
+/** Why the user is no longer in the room, from the server's list of their stays; nothing where they left by themselves. */
+async function findReason(roomId: number): Promise<string> {
+  const { items } = await fetchResource('rooms/recent', [1], { force: true })
+  const room = items.find(({ id }) => id === roomId)
+  if (room?.kicked_at) return KICKED_TEXT
+  if (room?.status !== 'closed') return ''
+  if (room.closed_reason) return room.closed_reason
+  const leftBefore = Date.parse(room.closed_at ?? '') - Date.parse(room.left_at ?? '') > SAME_MOMENT_MS
+  // A host who leaves last, on another device, closes the room with that.
+  const isHost = room.host_user_id === useSession().currentUser.value?.id
+  return leftBefore || isHost ? '' : CLOSED_TEXT
+}
+
+async function reasonOnceKnown(roomId: number, run: AbortSignal): Promise<string> {
+  while (!run.aborted) {
+    try {
+      return await findReason(roomId)
+    } catch (failure) {
+      const isRefusal = failure instanceof ApiError && failure.status < 500 && failure.status !== 429
+      if (isRefusal) return ''
+      await sleepUntil(Date.now() + RETRY_MS, run)
+    }
+  }
+  return ''
+}
+
+/**
+ * Tells the user what has become of their room without them, wherever they are, and until they have read it; returns
+ * what ends that.
+ */
+export function tellRoomNews(router: Router): () => void {
+  const { activeRoom } = useActiveRoom()
+  const latest = useLatest()
+
+  const isOnPage = (roomId: number) => {
+    const { name, params } = router.currentRoute.value
+    return name === 'room' && Number(params.id) === roomId
+  }
+  /** In a narrow window the chat lies over the page. */
+  const isPageCovered = () => document.querySelector('main')?.closest('[inert]') != null
+
+  const scope = effectScope(true)
+  scope.run(() => {
+    const { leaveInBackground } = useOverlay()
+
+    watch(lostSeat, async (lost) => {
+      if (!lost) return
+      const { roomId, closedReason } = lost
+      const run = latest.begin()
+      const text =
+        closedReason === undefined ? await reasonOnceKnown(roomId, run) : closedReason || CLOSED_TEXT
+      // The page of a closed room says so itself.
+      const isRead = text !== KICKED_TEXT && isOnPage(roomId) && !isPageCovered()
+      if (!run.aborted && !isRead) frameNotice.show(text, { tone: 'warning', about: `lost seat ${roomId}` })
+    })
+    watch(activeRoom, (room) => room && frameNotice.withdraw(`lost seat ${room.id}`))
+
+    frameNotice.follow(
+      () => {
+        const roomId = unstoppedRoomId.value
+        // There the room's page says it.
+        if (roomId === null || isOnPage(roomId)) return ''
+        return '已退出房间，但本机组网未能停止，请重试退出或重启客户端'
+      },
+      { label: '重试', run: () => void leaveInBackground(unstoppedRoomId.value ?? undefined) },
+    )
+  })
+  return () => {
+    latest.end()
+    scope.stop()
+  }
+}

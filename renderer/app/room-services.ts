@@ -1,0 +1,29 @@
+import { effectScope } from 'vue'
+import type { Router } from 'vue-router'
+import {
+  onActiveRoomRevoked,
+  startLeaseWatch,
+  startNetQualityLoop,
+  startNetSampleLoop,
+  startReconnection,
+  useOverlay,
+} from '../seat'
+import { tellRoomNews } from './room-news'
+import { leadTourBack } from './room-tour'
+
+/** What goes on about the user's room on every page; returns what ends it. Loaded after the sign-in form, which needs none. */
+export function startRoomServices(router: Router): () => void {
+  const scope = effectScope(true)
+  const { state, leaveInBackground } = scope.run(useOverlay)!
+  const stops = [
+    tellRoomNews(router),
+    leadTourBack(router),
+    onActiveRoomRevoked((roomId) => void leaveInBackground(roomId)),
+    startNetSampleLoop(),
+    startNetQualityLoop(() => state.value),
+    startLeaseWatch(),
+    startReconnection(),
+    () => scope.stop(),
+  ]
+  return () => stops.forEach((stop) => stop())
+}

@@ -1,0 +1,67 @@
+import { watch } from 'vue'
+import { bridge } from '../core/bridge'
+import { sleepUntil, useLatest } from '../core/data'
+import { isSeatedHere, useActiveRoom } from './active-room'
+import { enter } from './enter-network'
+import { cancelledJoinRoomId, currentJoinAttempt, exitingRoom } from './join-attempt'
+import { endedByRefusal } from './lease-renewal'
+import { isRoomConnected, publicOverlayState } from './overlay-state'
+import { requestRoomLease } from './overlay-target'
+
+const FIRST_DELAY_MS = 3000
+const LONGEST_DELAY_MS = 60_000
+
+/** The user's room, while its network is off although nobody wanted that or is about to bring it up. */
+function disconnectedRoomId(): number | null {
+  const { activeRoom } = useActiveRoom()
+  if (!activeRoom.value || !isSeatedHere.value || publicOverlayState.value.phase !== 'off') return null
+  const { id } = activeRoom.value
+  const isEntering = currentJoinAttempt.value?.signal.aborted === false
+  return isEntering || exitingRoom.value || cancelledJoinRoomId.value === id ? null : id
+}
+
+/**
+ * Brings the network of the user's room back, whatever page they are on. A new lease is all that it takes: the seat is
+ * theirs, so nobody joins and nothing is asked.
+ */
+export function startReconnection(): () => void {
+  const latest = useLatest()
+  let delay = FIRST_DELAY_MS
+
+  async function bringBack(roomId: number, run: AbortSignal) {
+    while (!run.aborted) {
+      await sleepUntil(Date.now() + delay, run)
+      if (run.aborted) return
+      delay = Math.min(delay * 2, LONGEST_DELAY_MS)
+      try {
+        const lease = await requestRoomLease(roomId)
+        if (!run.aborted) await enter(roomId, lease)
+      } catch (error) {
+        if (!run.aborted) await endedByRefusal(roomId, error)
+      }
+    }
+  }
+
+  function begin(roomId = disconnectedRoomId()) {
+    const run = latest.begin()
+    if (roomId !== null) void bringBack(roomId, run)
+  }
+  function beginAnew() {
+    delay = FIRST_DELAY_MS
+    begin()
+  }
+
+  const isConnected = () => {
+    const room = useActiveRoom().activeRoom.value
+    return room !== null && isRoomConnected(publicOverlayState.value, room.id)
+  }
+  const stops = [
+    // At once: an entry that the user begins must not meet a lease that was asked for before it.
+    watch(disconnectedRoomId, begin, { immediate: true, flush: 'sync' }),
+    watch(isConnected, (connected) => connected && (delay = FIRST_DELAY_MS)),
+    // The long delays were for a line that the machine may have slept through.
+    bridge().app.onSystemResume(beginAnew),
+    latest.end,
+  ]
+  return () => stops.forEach((stop) => stop())
+}

@@ -1,0 +1,63 @@
+import type { Page } from 'playwright-core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startClient, type Client } from './client'
+
+let client: Client
+let page: Page
+
+beforeEach(async () => {
+  client = await startClient()
+  page = await client.signIn()
+})
+afterEach(() => client.stop())
+
+const controls = () => client.platform.controls
+const userId = () => client.platform.accounts[0]!.userId
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const go = (path: string) => page.evaluate((to) => void (location.hash = to), path)
+
+test('who writes in a dialog keeps it, whatever is pressed beside it or happens meanwhile', async () => {
+  await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
+  await go('/profile')
+  await button('上传诊断信息').click()
+  const form = page.getByRole('dialog', { name: '上传诊断信息' })
+  const description = form.getByLabel('问题说明')
+  await description.fill('搜不到房间')
+
+  await page.mouse.click(5, 300)
+  await page.keyboard.press('Escape')
+  controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
+  await button('进入房间').waitFor()
+  await client.startAgain(['vostrala://event/spring-cup'])
+  await page.getByText('刚打开的链接指向一场比赛').waitFor()
+  expect(await description.inputValue()).toBe('搜不到房间')
+  expect(page.url()).toContain('#/profile')
+
+  await form.getByRole('button', { name: '关闭上传诊断信息' }).click()
+  await button('去看看').click()
+  await page.waitForURL('**#/events/spring-cup')
+  await button('进入房间').click()
+  await page.waitForURL('**#/room/7')
+  await expect.poll(() => page.getByText(/你的组局已开房|刚打开的链接/).count()).toBe(0)
+})
+
+test('a code on the clipboard waits until a dialog is closed', async () => {
+  await go('/profile')
+  await button('上传诊断信息').click()
+  await client.desktop.setClipboardText('来玩 [[vsl:MMFAN8:8888]]')
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  const question = page.getByRole('dialog', { name: '是否加入房间' })
+  await button('关闭上传诊断信息').click()
+  await question.waitFor()
+})
+
+test('after a failure the keyboard goes on where it was, in a form and in a question', async () => {
+  await go('/lobby')
+  await button('创建房间').click()
+  const title = page.getByRole('dialog', { name: '创建房间' }).getByLabel('房间名', { exact: true })
+  await title.fill('今晚开黑')
+  controls().next.fail('POST /rooms', { status: 503 })
+  await title.press('Enter')
+  await page.getByRole('alert').getByText('服务暂时不可用').waitFor()
+  await expect.poll(() => title.evaluate((field) => field === document.activeElement)).toBe(true)
+})
