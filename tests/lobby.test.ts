@@ -232,6 +232,27 @@ test('the title bar can be read over the lobby’s pictures in the light theme',
   expect(await findFlaws(page)).toEqual([])
 })
 
+test('a title that a narrow window shows whole can be read beside the social layer too', async () => {
+  const title = '今晚通宵打末影龙，缺两个会红石的老手来'
+  openRoom({ title })
+  await button('列表布局').click()
+  const isWhole = () =>
+    room(title)
+      .getByRole('heading')
+      .evaluate((heading) => {
+        const words = document.createRange()
+        words.selectNodeContents(heading)
+        return (
+          words.getBoundingClientRect().bottom <= heading.getBoundingClientRect().bottom + 1 &&
+          heading.scrollWidth <= heading.clientWidth
+        )
+      })
+  for (const width of [480, 960, 1150, 1280]) {
+    await resizeForTest(width)
+    await expect.poll(isWhole).toBe(true)
+  }
+})
+
 test('long lists come in pages, a page that fails says so, and the last room can be reached', async () => {
   // Fifty blurred covers are slow to draw on a machine without a graphics card.
   await button('列表布局').click()

@@ -21,7 +21,10 @@ const liveTracks = () =>
   page.evaluate<number>('captured.filter((track) => track.readyState === "live").length')
 
 async function startRecording({ sound = false } = {}) {
-  await card().getByRole('button', { name: '开始录像' }).click()
+  const start = card().getByRole('button', { name: '开始录像' })
+  await start.click()
+  // The system takes its time to list the windows.
+  expect(await start.getAttribute('aria-busy')).toBe('true')
   await card().getByRole('radio').first().check()
   if (sound) await card().getByRole('checkbox').check()
   await card().getByRole('button', { name: '开始推流' }).click()
@@ -53,7 +56,7 @@ test('a refused recording says why and keeps no picture', async () => {
     message: '录像席位已满',
   })
   await startRecording()
-  await card().getByText('申请录像失败：ApiError: 录像席位已满').waitFor()
+  await card().getByText('申请录像失败：录像席位已满').waitFor()
   expect([await page.evaluate('captured.length'), await liveTracks()]).toEqual([1, 0])
 })
 

@@ -12,8 +12,11 @@ import { inTime } from '../request'
 import { refreshMe } from '../session'
 import { CHECKOUT_LIMIT_MS, checkoutApi, playerApi } from './families'
 import { withLists } from './lists'
-import { defineMutation } from './mutation'
+import { defineMutation, invalidateResources } from './mutation'
 import { TICKETS_PER_PAGE } from './page-sizes'
+
+const membershipResources = ['club-detail', 'club-pricing'] as const
+const ticketResources = ['ticket-status', 'ticket-ledger', 'ticket-batches'] as const
 
 /** Whether `/me` came in time. Never fails: the purchase stands, and a late answer is still applied. */
 export const refreshMeAfterPurchase = (): Promise<boolean> =>
@@ -22,11 +25,15 @@ export const refreshMeAfterPurchase = (): Promise<boolean> =>
     () => false,
   )
 
+/** Shows everywhere what a payment has brought. Settles with whether `/me` came in time. */
+export function showPurchase(): Promise<boolean> {
+  void invalidateResources([...ticketResources, ...membershipResources, 'gift-codes'])
+  return refreshMeAfterPurchase()
+}
+
 export const previewRedeem = async (code: string): Promise<RedeemPreview> =>
   withLists(await checkoutApi.playerRedeemPreview({ code }), 'clubs')
 
-const membershipResources = ['club-detail', 'club-pricing'] as const
-const ticketResources = ['ticket-status', 'ticket-ledger', 'ticket-batches'] as const
 export const redeemCode = defineMutation({
   send: ({ code, clubID = null }: { code: string; clubID?: number | null }) =>
     checkoutApi.playerRedeem({ code, club_id: clubID }),
@@ -77,6 +84,11 @@ export const createOrder = (order: Pick<OrderRequest, 'kind' | 'gateway'> & Part
     account_code: order.account_code || undefined,
     channel: order.channel ?? 'native',
   })
+/** The numbers of the user's newest orders. */
+export async function listOrderNumbers(): Promise<string[]> {
+  const { items } = withLists(await checkoutApi.playerListOrders({ page: 1, page_size: 20 }), 'items')
+  return items.map(({ order_no }) => order_no)
+}
 export const getOrder = (orderNo: string) => checkoutApi.playerGetOrder(orderNo)
 export async function cancelOrder(orderNo: string): Promise<void> {
   await checkoutApi.playerCancelOrder(orderNo)

@@ -16,8 +16,8 @@ import { withLists } from './lists'
 import { defineMutation, happened, repeatable } from './mutation'
 import { getRoom } from './rooms'
 
-/** A conversation that an operation answers by itself lacks what the rows of the list carry. */
-export function normalizeConversation(reply: OpenedConversation): Conversation {
+/** A conversation that an operation answers by itself may lack what the rows of the list carry; `known` fills the gaps. */
+export function normalizeConversation(reply: OpenedConversation, known?: Conversation): Conversation {
   const { people: _people, conversation_summary: summary, ...conversation } = reply
   const blank = {
     last_read_seq: 0,
@@ -33,7 +33,7 @@ export function normalizeConversation(reply: OpenedConversation): Conversation {
     last_body: '',
     last_kind: '',
   }
-  return { ...blank, ...conversation, ...summary } as Conversation
+  return { ...blank, ...known, ...conversation, ...summary } as Conversation
 }
 
 export async function listConversations(
@@ -79,8 +79,8 @@ export const openDirectConversation = repeatable((userId: number) =>
 export const openRoomConversation = repeatable(async (roomId: number) =>
   normalizeConversation(await conversationApi.openRoomConversation(roomId)),
 )
-export const openClubConversation = repeatable(async (clubId: number) =>
-  normalizeConversation(await conversationApi.openClubConversation(clubId)),
+export const openClubConversation = repeatable((clubId: number) =>
+  conversationApi.openClubConversation(clubId),
 )
 
 export async function listConversationParticipants(id: number) {

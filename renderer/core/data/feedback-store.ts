@@ -1,5 +1,6 @@
 import { defineStore } from 'pinia'
 import { computed } from 'vue'
+import { failureText } from '../failure-text'
 import { accountState } from './account-epoch'
 import { storeContainer } from './store-container'
 
@@ -16,7 +17,7 @@ const useStore = defineStore('feedback', () => {
   function refreshFailed(shown: object, error: unknown, refresh: StaleData['refresh']) {
     // A refresh that goes on failing is the same news.
     if (stale.value.has(shown)) return
-    const reason = error instanceof Error && error.message
+    const reason = failureText(error, '')
     const text = '刷新失败，已保留上次内容' + (reason ? `：${reason}` : '')
     stale.value.set(shown, { text, refresh })
   }

@@ -1,7 +1,7 @@
 import { ApiError } from '@vostrala/api/error'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { createApp, effectScope, h, ref, type App } from 'vue'
-import { NoAnswerError } from '../request'
+import { ConnectionError, NoAnswerError } from '../request'
 import {
   applyClubOnlineCounts,
   createResources,
@@ -84,7 +84,7 @@ afterEach(() => {
 test.each([
   ['a refused request', new ApiError(400), 1],
   ['a refusal without a word', new ApiError(400, { error: { message: '' } }), 1],
-  ['a broken network', new TypeError('Failed to fetch'), 4],
+  ['a broken network', new ConnectionError('cut'), 4],
   ['a server in trouble', new ApiError(503), 4],
   ['a silent server', new NoAnswerError(), 1],
 ])('%s: %o, so the request is sent %i times', async (_case, error, times) => {
@@ -190,7 +190,7 @@ test('the previous page stays on screen until the next one is there, but never o
   query.mockRejectedValueOnce(new TypeError('Failed to fetch'))
   page.value = 2
   await settle()
-  expect(view.current.data.value).toBe('first page')
+  expect([view.current.data.value, view.current.loading.value]).toEqual(['first page', true])
   resetAccountData()
   signIn(2)
   await settle()

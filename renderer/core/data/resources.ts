@@ -9,6 +9,7 @@ import {
   type MaybeRefOrGetter,
   type WritableComputedRef,
 } from 'vue'
+import { failureText } from '../failure-text'
 import { accountEpoch } from './account-epoch'
 import { useAccount } from './account-store'
 import { queryCache } from './cache'
@@ -50,7 +51,7 @@ interface ResourceOptions extends Partial<
 export interface Resource<T, E = T> extends Omit<UseQueryReturn<T>, 'data'> {
   /** The server's answer, else what stands for it. */
   data: ComputedRef<T | E>
-  /** No answer yet. */
+  /** No answer yet to what is asked now. What the parameters before were answered may still be in `data`. */
   loading: ComputedRef<boolean>
   /** Why there is nothing to show; empty while there is. */
   errorText: ComputedRef<string>
@@ -116,12 +117,15 @@ export function createResources<Defined extends Table>(table: Defined) {
       ...asked,
       data: computed(() => loaded.value ?? (definitionOf(name).empty() as EmptyOf<Defined[N]>)),
       loading: computed(
-        () => asked.isPending.value || (loaded.value === undefined && asked.isRetrying.value),
+        () =>
+          asked.isPending.value ||
+          asked.isPlaceholderData.value ||
+          (loaded.value === undefined && asked.isRetrying.value),
       ),
       errorText: computed(() => {
         const error: unknown = asked.error.value
         if (loaded.value !== undefined || !error) return ''
-        return (error instanceof Error && error.message) || '加载失败'
+        return failureText(error, '加载失败')
       }),
     }
   }

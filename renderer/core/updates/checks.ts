@@ -1,5 +1,6 @@
 import { watch } from 'vue'
 import { bridge } from '../bridge'
+import { failureText } from '../failure-text'
 import { fetchLatestRelease, machineOf, type ClientRelease } from './release'
 import {
   finding,
@@ -38,7 +39,9 @@ export function checkForUpdate(source: Source = 'manual', channel?: string): Pro
     if (source === 'manual' || running.source === 'silent') running.source = source
     return running.done
   }
-  if (source === 'silent' && (running || Date.now() - lastStart < SILENT_SPACING_MS)) {
+  const sinceLast = Date.now() - lastStart
+  // Below 0 the user has put the clock back, which must not silence the checks for as long.
+  if (source === 'silent' && (running || (sinceLast >= 0 && sinceLast < SILENT_SPACING_MS))) {
     return Promise.resolve(null)
   }
   lastStart = Date.now()
@@ -67,7 +70,7 @@ async function run(check: Check): Promise<ClientRelease | null> {
     announce(release, check.source)
     return release
   } catch (error) {
-    if (running === check) updateCheckError.value = (error as Error).message || '检查更新失败'
+    if (running === check) updateCheckError.value = failureText(error, '检查更新失败')
     return null
   } finally {
     if (running === check) {

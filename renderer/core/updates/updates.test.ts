@@ -150,13 +150,18 @@ test('checks run at the start, about every ten minutes and when the user comes b
   expect(apiRequest).toHaveBeenCalledTimes(2)
   await vi.advanceTimersByTimeAsync(11 * MINUTE)
   expect(apiRequest).toHaveBeenCalledTimes(3)
+  // The user puts the clock back.
+  vi.setSystemTime(Date.now() - 60 * MINUTE)
+  window.dispatchEvent(new Event('focus'))
+  await settle()
+  expect(apiRequest).toHaveBeenCalledTimes(4)
 
   updates.stopUpdateChecks()
   expect(pushes).toEqual({})
   await vi.advanceTimersByTimeAsync(60 * MINUTE)
   window.dispatchEvent(new Event('focus'))
   await settle()
-  expect(apiRequest).toHaveBeenCalledTimes(3)
+  expect(apiRequest).toHaveBeenCalledTimes(4)
 })
 
 const own = artifact('windows', 'x64')

@@ -1,4 +1,4 @@
-import { onScopeDispose, reactive, ref, watch } from 'vue'
+import { computed, onScopeDispose, reactive, ref, watch } from 'vue'
 import { fetchResource, useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
 import type { Operations } from './operations'
@@ -27,6 +27,8 @@ export function useArticles({ useOpening }: Operations) {
 
   return reactive({
     search: reactive(search),
+    /** No answer yet to what stands in the field. */
+    searching: computed(() => search.loading.value || searched.value !== workspace.supportKeyword),
     article: reactive(article),
     ...useOpening(
       (slug: string) => fetchResource('help-detail', [slug]),

@@ -2,6 +2,7 @@ import { computed, onScopeDispose, reactive } from 'vue'
 import { onResourceChange, refreshResources } from '../../core/data'
 import { fetchResource, useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
+import { failureText } from '../../ui'
 import type { Operations } from '../help/operations'
 import { onTicketPush } from './ticket-pushes'
 
@@ -40,7 +41,7 @@ export function useTickets({ useOpening }: Operations) {
     /** Why what is shown may be old. A list that never came says so in its own place. */
     reloadFailure: computed(() => {
       const error = (list.data.value && list.error.value) || ticket.error.value
-      return error && (error.message || '操作失败')
+      return error && failureText(error, '操作失败')
     }),
   })
 }

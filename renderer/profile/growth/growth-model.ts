@@ -1,5 +1,5 @@
 import type { Medal } from '@vostrala/api/records/growth'
-import { computed } from 'vue'
+import { computed, ref, watch } from 'vue'
 import { formatMonthDayTime } from '../../core/format'
 import { useResource } from '../../core/resources'
 import { pointDelta, points, pointText } from '../../people'
@@ -35,6 +35,14 @@ export function useGrowthModel() {
   const resources = [growth, medals, records]
   const { actionError, ...titles } = useWornTitles()
 
+  /** Until the user has closed it, or it is over. */
+  const loadError = ref('')
+  watch(
+    () => resources.map(({ errorText }) => errorText.value).find(Boolean) ?? '',
+    (text) => (loadError.value = text),
+    { immediate: true, flush: 'sync' },
+  )
+
   const mine = computed(() => growth.data.value?.medals ?? [])
   const monthly = computed(() => {
     const told = growth.data.value?.monthly
@@ -44,9 +52,10 @@ export function useGrowthModel() {
 
   return {
     loading: computed(() => resources.some(({ loading }) => loading.value)),
-    error: computed(
-      () => actionError.value || resources.map(({ errorText }) => errorText.value).find(Boolean) || '',
-    ),
+    error: computed({
+      get: () => actionError.value || loadError.value,
+      set: () => (actionError.value = loadError.value = ''),
+    }),
     points,
     totals: computed(() => growth.data.value?.totals ?? null),
     hours,

@@ -105,14 +105,17 @@ test('an honour stands on every game’s card, and only the one that was pressed
   expect(document.querySelectorAll('.title-card [aria-busy]')).toHaveLength(1)
 })
 
-test('a fourth honour is refused beside the content, until the next change', async () => {
+test('a fourth honour is refused beside the content, until that is closed or the next change', async () => {
   worn = [11, 12, 13].map((medal_id, index) => ({ game: '乙', medal_id, slot: index + 1 }))
   await open()
   await press('荣誉14，点击展示')
   const alert = () => document.querySelector('[role=alert]')?.textContent.trim()
   expect([alert(), page.sent(wearing)]).toEqual(['每款游戏最多展示 3 个荣誉头衔', []])
   expect(text()).toContain('总积分')
+  await press('关闭提示')
+  expect(alert()).toBeUndefined()
 
+  await press('荣誉14，点击展示')
   page.answers[wearing] = never
   await press('荣誉12，点击取消展示')
   await pass()

@@ -1,3 +1,4 @@
+import { ApiError } from '@vostrala/api/error'
 import type { MatchMediaStart, MatchMediaStatus } from '@vostrala/api/records/voice'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { api } from '../../core/api'
@@ -58,6 +59,7 @@ const display = async ({ audio }: { audio: boolean }) => {
   return { getTracks: () => [...video, ...sound], getVideoTracks: () => video, getAudioTracks: () => sound }
 }
 const getDisplayMedia = vi.fn(display)
+const fullHouse = new ApiError(409, { error: { message: '录像席位已满' } })
 
 useSignedInPage()
 const capture = useMatchCapture()
@@ -146,12 +148,11 @@ test('ends when the window was closed while it connected', async () => {
 
 test.each([
   [
-    '获取屏幕画面失败：NotAllowedError: denied',
-    () =>
-      getDisplayMedia.mockRejectedValueOnce(Object.assign(new Error('denied'), { name: 'NotAllowedError' })),
+    '获取屏幕画面失败',
+    () => getDisplayMedia.mockRejectedValueOnce(new DOMException('denied', 'NotAllowedError')),
   ],
-  ['申请录像失败：未知错误', () => vi.mocked(api.startMatchMedia).mockRejectedValue('odd')],
-  ['连接录像服务失败：Error: no signal connection', () => (service.control.reachable = false)],
+  ['申请录像失败：录像席位已满', () => vi.mocked(api.startMatchMedia).mockRejectedValue(fullHouse)],
+  ['连接录像服务失败', () => (service.control.reachable = false)],
 ])('releases everything and says %s', async (error, arrange) => {
   arrange()
   await start()

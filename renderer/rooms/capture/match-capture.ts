@@ -140,9 +140,9 @@ const useStore = defineStore('match-capture', () => {
       void followRecorder(publisherId, run)
     } catch (failure) {
       if (run.aborted) return
-      const text = `${step}失败：${failure instanceof Error ? `${failure.name}: ${failure.message}` : '未知错误'}`
-      console.warn('[match-capture]', text)
-      await stop(text)
+      console.warn(`[match-capture] ${step}失败`, failure)
+      const reason = failureText(failure, '')
+      await stop(`${step}失败${reason && `：${reason}`}`)
     }
   }
 

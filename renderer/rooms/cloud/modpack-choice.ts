@@ -25,7 +25,9 @@ export function useModpackChoice(servers: ServerChoice) {
 
   const versions = computed(() => detail.value?.versions ?? [])
   let loadedPages = 0
-  let listedSearch = ''
+  const listedSearch = ref('')
+  /** The list is asked for anew, and not for one more page of it. */
+  const relisting = ref(false)
   const latestList = useLatest()
   const latestDetail = useLatest()
   let typing: ReturnType<typeof setTimeout> | undefined
@@ -38,7 +40,8 @@ export function useModpackChoice(servers: ServerChoice) {
   async function loadPage(page: number) {
     const run = latestList.begin()
     clearTimeout(typing)
-    listedSearch = filters.search
+    listedSearch.value = filters.search
+    relisting.value = page === 1
     error.value = ''
     loading.value = true
     try {
@@ -61,7 +64,7 @@ export function useModpackChoice(servers: ServerChoice) {
       if (page === 1) emptyList()
       error.value = failureText(failure, '整合包列表加载失败')
     } finally {
-      if (!run.aborted) loading.value = false
+      if (!run.aborted) loading.value = relisting.value = false
     }
   }
 
@@ -124,7 +127,7 @@ export function useModpackChoice(servers: ServerChoice) {
       latestList.end()
       clearTimeout(typing)
       emptyList()
-      loading.value = false
+      loading.value = relisting.value = false
       error.value = ''
     },
   )
@@ -143,6 +146,8 @@ export function useModpackChoice(servers: ServerChoice) {
     packs,
     total,
     loading,
+    /** The packs, or that there are none, answer the filters from before. */
+    outdated: computed(() => relisting.value || filters.search !== listedSearch.value),
     error,
     chosen,
     detail,
@@ -154,7 +159,7 @@ export function useModpackChoice(servers: ServerChoice) {
     chooseVersion,
     async loadMore() {
       // While a new search is being typed, its second page would follow the first page of the old one.
-      if (!loading.value) await loadPage(filters.search === listedSearch ? loadedPages + 1 : 1)
+      if (!loading.value) await loadPage(filters.search === listedSearch.value ? loadedPages + 1 : 1)
     },
   })
 }

@@ -1,6 +1,6 @@
 import type { CloudHost } from '@vostrala/api/records/cloud-hosts'
 import type { RoomDetail } from '@vostrala/api/records/rooms'
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, ref, shallowRef, watch, type Ref } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
 import { inTime } from '../../core/request'
@@ -24,6 +24,8 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
   const failure = ref('')
   const busyId = ref(0)
   const creating = ref(false)
+  /** A host is being made, whether or not the user still looks on. */
+  const renting = ref(false)
   const deleteTarget = shallowRef<CloudHost | null>(null)
   const moveTarget = shallowRef<CloudHost | null>(null)
 
@@ -66,7 +68,8 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     failure.value = ''
   })
 
-  /** For the confirmations, which show a failure themselves and would close without it. */
+  const tell = (error: unknown) => (failure.value = failureText(error, '操作失败，请重试'))
+
   async function occupy(id: number, operation: () => Promise<unknown>) {
     busyId.value = id
     failure.value = ''
@@ -78,8 +81,17 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
   }
 
   async function run(id: number, operation: () => Promise<unknown>) {
-    if (busyId.value) return
-    await occupy(id, operation).catch((error) => (failure.value = failureText(error, '操作失败，请重试')))
+    if (!busyId.value) await occupy(id, operation).catch(tell)
+  }
+
+  /** A question shows its failure itself, and would close without one; once the user has left it, it stands here. */
+  async function answer(question: Ref<CloudHost | null>, host: CloudHost, operation: () => Promise<unknown>) {
+    try {
+      await occupy(host.id, operation)
+    } catch (error) {
+      if (question.value !== host) tell(error)
+      throw error
+    }
   }
 
   async function bind(hostId: number | null) {
@@ -115,6 +127,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     error: computed(() => failure.value || own.errorText.value),
     busyId,
     creating,
+    renting,
     deleteTarget,
     moveTarget,
     bound,
@@ -137,13 +150,14 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
       if (otherRoomOf(host, props.room.id)) moveTarget.value = host
       else await run(host.id, () => bind(host.id))
     },
-    move: (host: CloudHost) => occupy(host.id, () => bind(host.id)),
+    move: (host: CloudHost) => answer(moveTarget, host, () => bind(host.id)),
     refresh: (host: CloudHost) => run(host.id, () => api.retryCloudHost(host.id)),
     remove: (host: CloudHost) =>
-      occupy(host.id, async () => {
+      answer(deleteTarget, host, async () => {
         await api.deleteCloudHost(host.id)
         if (host.id === bound.value?.id) onChanged()
       }),
+    onCreationFailed: (text: string) => void (failure.value = text),
     onCreated() {
       // The server binds a new host to a room that has none.
       if (!bound.value) onChanged()

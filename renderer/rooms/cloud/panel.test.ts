@@ -180,6 +180,27 @@ test('a failed delete stays in its confirmation', async () => {
   expect([find('dialog'), texts('li b')]).toEqual([null, []])
 })
 
+test.each([
+  ['deleted', 'playerRoomDeleteCloudHost', ['删除云主机', '删除']],
+  ['made', 'playerRoomCreateCloudHost', ['创建云主机', '创建']],
+] as const)(
+  'who leaves while a host is being %s hears in the panel how it ended',
+  async (_what, call, presses) => {
+    vi.mocked(api.listCloudHosts).mockResolvedValue({ items: [host()], active_count: 1, limit: 2 })
+    const servers = [{ name: '原版', versions: [{ id: 6, version: '1.8' }] }]
+    const groups = [{ key: 'blocks', title: '方块', types: [{ name: 'plain', servers }] }]
+    vi.spyOn(api, 'getCloudHostCatalog').mockResolvedValue({ groups } as never)
+    const answer = pending<never>()
+    vi.spyOn(roomApi, call).mockReturnValue(answer.promise)
+    await open(null)
+    for (const name of [...presses, '取消']) await press(name)
+    expect([find('dialog'), find('[role=alert]')]).toEqual([null, null])
+    answer.reject(new Error('机房正忙'))
+    await settle()
+    expect([find('dialog'), texts('[role=alert]')]).toEqual([null, ['机房正忙']])
+  },
+)
+
 test('the creation opens by itself once in a room that was just created, also after a failed list', async () => {
   vi.spyOn(api, 'getCloudHostCatalog').mockResolvedValue({ groups: [] })
   vi.mocked(api.listCloudHosts).mockRejectedValueOnce(new NoAnswerError())

@@ -8,7 +8,7 @@ const roomJoinLink = (code: string) => siteLinks.join(code)
 
 /** Copies the text by which a room is shared in other chat programs. */
 export function useInviteCopier() {
-  const { copied, copy } = useCopied()
+  const { copied, copy } = useCopied({ isInvite: true })
   const copyRoomInvite = (room: RoomDetail, password: string) =>
     copy(
       buildRoomInviteText({

@@ -138,6 +138,7 @@ test('a room that is being prepared can be shared by its text only', async () =>
   await vi.advanceTimersByTimeAsync(1500)
   expect(copyText).toHaveBeenCalledWith(
     expect.stringMatching(/^来玩方块纪元：https:\S+\/join\/ABC234\n\[\[vsl:ABC234:8888]]$/),
+    true,
   )
   control('已复制').click()
   await vi.advanceTimersByTimeAsync(1999)

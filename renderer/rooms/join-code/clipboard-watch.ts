@@ -2,6 +2,7 @@ import { shallowRef } from 'vue'
 import type { Router } from 'vue-router'
 import type { JoinCode } from '../../../bridge'
 import { bridge } from '../../core/bridge'
+import { userIsFree } from '../../ui'
 
 type JoinCodePrompt = JoinCode & { resolve: (join: boolean) => void }
 
@@ -16,14 +17,16 @@ export function resolveJoinCodePrompt(join: boolean): void {
 
 /** Asks about a join code that was copied elsewhere, now and at each focus of the window; returns what ends that. */
 export function watchClipboardJoinCode(router: Router): () => void {
-  let stopped = false
+  const end = new AbortController()
   let checking = false
 
   async function offer() {
+    await userIsFree(end.signal)
+    if (end.signal.aborted) return
     const code = await bridge().app.takeJoinCode()
-    if (!code || stopped) return
+    if (!code || end.signal.aborted) return
     const join = await new Promise<boolean>((resolve) => (joinCodePrompt.value = { ...code, resolve }))
-    if (!join || stopped || code.kind !== 'room') return
+    if (!join || end.signal.aborted || code.kind !== 'room') return
     const query = code.password ? { pwd: code.password } : {}
     await router.push({ name: 'join', params: { code: code.roomCode }, query })
   }
@@ -39,7 +42,7 @@ export function watchClipboardJoinCode(router: Router): () => void {
   window.addEventListener('focus', check)
   void check()
   return () => {
-    stopped = true
+    end.abort()
     window.removeEventListener('focus', check)
     resolveJoinCodePrompt(false)
   }

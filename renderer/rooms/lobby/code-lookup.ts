@@ -1,7 +1,8 @@
 import type { RoomSummary } from '@vostrala/api/records/rooms'
-import { onScopeDispose, shallowRef, watch, type Ref } from 'vue'
+import { onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { api } from '../../core/api'
 import { useLatest } from '../../core/data'
+import { failureText } from '../../ui'
 
 /** Room codes leave out what can be misread: I, O, 0 and 1. */
 const lobbyRoomCodePattern = /^[A-HJ-NP-Z2-9]{6}$/i
@@ -10,19 +11,29 @@ const TYPING_PAUSE_MS = 300
 
 /** Finds the room behind a keyword that looks like a room code, on whichever page or in whichever game it is. */
 export function useCodeLookup(keyword: Ref<string>) {
-  const codeMatches = shallowRef<RoomSummary[] | null>(null)
+  const codeMatches = shallowRef<RoomSummary[]>([])
+  /** From the typing of a code on, until it is known whose it is. */
+  const lookingUp = ref(false)
+  const lookUpError = ref('')
   const latest = useLatest()
   let timer: ReturnType<typeof setTimeout> | undefined
+
+  const isCode = () => lobbyRoomCodePattern.test(keyword.value.trim())
 
   async function lookUp(): Promise<void> {
     clearTimeout(timer)
     const run = latest.begin()
-    const typed = keyword.value.trim()
-    if (!lobbyRoomCodePattern.test(typed)) return
-    const code = typed.toUpperCase()
-    const reply = await api.listRooms({ code }).catch(() => null)
-    if (reply && !run.aborted)
-      codeMatches.value = reply.items.filter((room) => room.code.toUpperCase() === code)
+    lookUpError.value = ''
+    lookingUp.value = isCode()
+    if (!lookingUp.value) return
+    const code = keyword.value.trim().toUpperCase()
+    try {
+      const { items } = await api.listRooms({ code })
+      if (!run.aborted) codeMatches.value = items.filter((room) => room.code.toUpperCase() === code)
+    } catch (failure) {
+      if (!run.aborted) lookUpError.value = failureText(failure, '查找房间失败')
+    }
+    if (!run.aborted) lookingUp.value = false
   }
 
   watch(
@@ -30,12 +41,14 @@ export function useCodeLookup(keyword: Ref<string>) {
     () => {
       clearTimeout(timer)
       latest.end()
-      codeMatches.value = null
+      codeMatches.value = []
+      lookUpError.value = ''
+      lookingUp.value = isCode()
       timer = setTimeout(lookUp, TYPING_PAUSE_MS)
     },
     { immediate: true, flush: 'sync' },
   )
   onScopeDispose(() => clearTimeout(timer))
 
-  return { codeMatches, lookUp }
+  return { codeMatches, lookingUp, lookUpError, lookUp }
 }

@@ -90,7 +90,7 @@ export function useLobbyModel() {
   const goPage = (next: number) => void (page.value = Math.min(Math.max(1, next), pageCount.value))
   watch(pageCount, () => goPage(page.value))
 
-  const { codeMatches, lookUp } = useCodeLookup(keyword)
+  const { codeMatches, lookingUp, lookUpError, lookUp } = useCodeLookup(keyword)
   const filtered = computed(() => {
     const items = rooms.data.value.items
     const word = keyword.value.trim().toLowerCase()
@@ -101,8 +101,9 @@ export function useLobbyModel() {
         displayName(host_user_id).toLowerCase().includes(word) ||
         code.toLowerCase() === word,
     )
-    return found.length > 0 ? found : (codeMatches.value ?? [])
+    return found.length > 0 ? found : codeMatches.value
   })
+  const nothingFound = computed(() => filtered.value.length === 0)
 
   const refreshingRooms = ref(false)
   async function refreshRooms(): Promise<void> {
@@ -119,8 +120,8 @@ export function useLobbyModel() {
     games: catalogGames,
     stats: stats.data,
     tagOptions: computed(() => tags.data.value.items),
-    loading: rooms.loading,
-    error: rooms.errorText,
+    loading: computed(() => rooms.loading.value || (nothingFound.value && lookingUp.value)),
+    error: computed(() => (nothingFound.value ? rooms.errorText.value || lookUpError.value : '')),
     filtered,
     pageCount,
     goPage,

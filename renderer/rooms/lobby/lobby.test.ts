@@ -151,6 +151,30 @@ test('a room code is looked up once the typing rests, and only its own answer co
   expect(ids(model.filtered)).toEqual([8])
 })
 
+test('until it is known which rooms there are, the old ones stay, marked, and nobody is told that there are none', async () => {
+  page.show(() => () => h(LobbyView))
+  await pass()
+  const says = (...words: string[]) => words.map((word) => text().includes(word))
+  const [filtered, found] = [holdNext(list), holdNext(list)]
+  useWorkspace().lobbyGame = 'isles'
+  await pass()
+  expect(says('Mine 矿洞', '加载中…', '没有符合条件的房间')).toEqual([true, true, false])
+  filtered.resolve(reply([]))
+  await pass()
+  expect(says('Mine 矿洞', '加载中…', '没有符合条件的房间')).toEqual([false, false, true])
+
+  useWorkspace().lobbyKeyword = 'ZZZZZZ'
+  await pass(300)
+  expect(says('加载中…', '没有符合条件的房间')).toEqual([true, false])
+  found.reject(refusal('internal', '忙', 500))
+  await pass()
+  expect(says('忙', '没有符合条件的房间')).toEqual([true, false])
+  list.mockImplementation(async ({ code } = {}) => reply(code ? [aRoom({ code, title: '朋友的车' })] : []))
+  await press('重试')
+  await pass()
+  expect(says('朋友的车')).toEqual([true])
+})
+
 test('a quick match needs a game, tells its failure, and drops the batch of an earlier game', async () => {
   const match = vi.spyOn(api, 'matchRooms').mockRejectedValueOnce(refusal('internal', '忙', 500))
   const model = await open()
@@ -168,6 +192,9 @@ test('a quick match needs a game, tells its failure, and drops the batch of an e
   late.resolve([])
   await pass()
   expect([ids(model.matches), model.matchError]).toEqual([[2], ''])
+  model.game = 'blocks'
+  void model.openMatch()
+  expect([ids(model.matches), model.matchLoading]).toEqual([[], true])
 })
 
 test.each([

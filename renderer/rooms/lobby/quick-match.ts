@@ -11,6 +11,7 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
   const matchError = ref('')
   // The dialog can be closed and opened for another game while a batch is on its way.
   const latest = useLatest()
+  let matchedFor = ''
 
   async function openMatch(): Promise<void> {
     const run = latest.begin()
@@ -22,8 +23,11 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
       return
     }
     matchError.value = ''
+    const asked = { game: game.value, tags: tags.value.length ? tags.value : undefined }
+    // An earlier batch stays for the time being, unless it was for something else.
+    if (matchedFor !== JSON.stringify(asked)) matches.value = []
+    matchedFor = JSON.stringify(asked)
     try {
-      const asked = { game: game.value, tags: tags.value.length ? tags.value : undefined }
       const rooms = await api.matchRooms(asked)
       if (!run.aborted) matches.value = rooms
     } catch (error) {
