@@ -82,6 +82,7 @@ test.each([
         VSL_BUILD_MODE: 'development',
         VSL_RENDERER_URL: 'http://127.0.0.1:9/',
         VOSTRALA_OVERLAY_MOCK: '1',
+        NODE_TLS_REJECT_UNAUTHORIZED: '0',
       },
     })
     onTestFinished(client.stop)
@@ -90,5 +91,6 @@ test.each([
     const { overlayInfo, overlayBackends } = await page.evaluate(() => vostrala.app.info())
     expect(overlayInfo).toMatchObject({ helperConnected: false, coreInstalled: false })
     expect(overlayBackends).toHaveLength(1)
+    expect(await client.evaluate(() => process.env.NODE_TLS_REJECT_UNAUTHORIZED)).toBeUndefined()
   },
 )

@@ -14,14 +14,20 @@ import {
 import * as receipts from '../diagnostics/records/repair-receipt-store'
 import { registryWithPages } from '../ipc/pages.fixture'
 import type { IpcRegistry, SenderRule } from '../ipc/registry'
+import { abandonWrites } from '../system/write-json'
 import { outsiderOutcome, senderRules, wrongRequests } from './channel-rules.fixture'
 import { serveChannels } from './channels'
 import { createServices } from './services'
 
 const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-channels-'))
 electron.app.setPath('userData', folder)
-// Preferences may still be on their way to the disk.
-afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 10 }))
+const started: ReturnType<typeof createServices>[] = []
+afterAll(async () => {
+  // Each has preferences to save, and would still be at it when the folder goes.
+  for (const { preferences } of started) preferences.flushPreferences()
+  await abandonWrites(() => true)
+  await rm(folder, { recursive: true, force: true, maxRetries: 10 })
+})
 afterEach(() => {
   vi.restoreAllMocks()
   for (const shared of [electron.app, electron.powerMonitor, electron.screen]) shared.removeAllListeners()
@@ -31,6 +37,7 @@ afterEach(() => {
 function serve(adapt = (registry: IpcRegistry) => registry) {
   const surroundings = registryWithPages()
   const services = createServices(() => ({ kind: 'preview', rendererUrl: null }))
+  started.push(services)
   const runHelperRepair = vi.spyOn(services.overlays, 'runHelperRepair')
   const { diagnostics } = serveChannels(adapt(surroundings.registry), {
     services,

@@ -57,6 +57,7 @@ export function serveChannels(registry: IpcRegistry, deps: Deps) {
     profile: services.profile,
     preferences,
     mainWindow,
+    push: registry.push,
     openSocial: (navigation) => void windows.openSocial(navigation),
   })
   const panels = createPanelWindows({ electron, mainWindow })

@@ -1,6 +1,5 @@
 import type { OnlineSession, OverlayTarget, RepairResult } from '../../bridge'
 import type { Diagnostics } from '../diagnostics'
-import { push } from '../ipc/push'
 import { isRecord, isText } from '../ipc/read'
 import { refuse, type IpcRegistry } from '../ipc/registry'
 import type { RoomNetwork } from '../overlay'
@@ -78,7 +77,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     ],
     run: async ([origin], { contents }) => {
       const result = await repairs.repairHelperOnce(origin, (event) =>
-        push(contents, 'overlay:repair-progress', event),
+        registry.push(contents, 'overlay:repair-progress', event),
       )
       const url = contents.isDestroyed() ? null : deps.reinstallUrl(result)
       // The result tells the user what to do, also when no browser opens.

@@ -3,13 +3,11 @@ import { brand, copyrightNotice } from '@vostrala/site/brand'
 import * as electron from 'electron'
 import { mediaScheme } from '../catalog'
 import type { MainErrors } from '../errors'
-import { limitPushes, push } from '../ipc/push'
 import { createIpcRegistry } from '../ipc/registry'
 import { findDeepLink, registerUrlSchemeClient } from '../links'
 import { APP_ID } from '../runtime/app-id'
 import { clientIcon, clientResources } from '../runtime/paths'
 import type { RuntimeKind } from '../runtime/profile'
-import { isAppPageUrl } from '../runtime/url-policy'
 import { installSessionHooks } from '../session'
 import { serveChannels } from './channels'
 import { installAppMenu } from './menu'
@@ -54,7 +52,7 @@ function configureErrorReports(errors: MainErrors, { preferences, identity }: Se
   errors.setReportSecretSource(preferences.accountTokens)
 }
 
-function createTray({ profile, tray, windows, opener }: Services) {
+function createTray({ profile, tray, windows, opener, push }: Services) {
   const created = tray.createTray({
     resources: clientResources(app.isPackaged),
     kind: profile().kind,
@@ -89,14 +87,13 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   registerUrlSchemeClient(app, { isDefaultApp: defaultApp, execPath })
   configureErrorReports(errors, services)
 
-  const isAppPage = (url: string) => isAppPageUrl(services.profile(), url)
-  limitPushes(isAppPage)
   const registry = createIpcRegistry(electron.ipcMain, {
     windowOf: (contents) => BrowserWindow.fromWebContents(contents),
     mainWindow: windows.getMainWindow,
     voiceWidget: voiceWidget.getWindow,
     all: () => BrowserWindow.getAllWindows(),
-    isAppPage,
+    isAppPage: services.isAppPage,
+    push: services.push,
   })
   const menu = installAppMenu({
     Menu: electron.Menu,

@@ -8,6 +8,7 @@ import { createCatalog } from '../catalog'
 import { createGameLauncher } from '../games'
 import { createHelperService } from '../helper'
 import { createDeviceHash, createOnlineIdentity } from '../identity'
+import { createPush } from '../ipc/push'
 import { createDeepLinks } from '../links'
 import { createOverlays, overlayInfo } from '../overlay'
 import { createKeychain, createPreferencesStore } from '../preferences'
@@ -31,6 +32,8 @@ export function createServices(profile: () => RuntimeProfile) {
   const directory = () => app.getPath('userData')
   const fetch = (url: string, init?: RequestInit) => net.fetch(url, init)
   const version = app.getVersion()
+  const isAppPage = (url: string) => isAppPageUrl(profile(), url)
+  const push = createPush(isAppPage)
 
   const caches = createAccountCaches({ directory })
   const preferences = createPreferencesStore({
@@ -45,6 +48,7 @@ export function createServices(profile: () => RuntimeProfile) {
     profile,
     preferences,
     tray,
+    push,
     attachEditContextMenu: (window) => attachEditContextMenu(electron.Menu, window),
   })
   const opener = createMainWindowOpener(windows)
@@ -52,7 +56,8 @@ export function createServices(profile: () => RuntimeProfile) {
     mainWindow: windows.getMainWindow,
     openMainWindow: opener.openMainWindow,
     isStarted: opener.isStarted,
-    isAppPage: (url) => isAppPageUrl(profile(), url),
+    isAppPage,
+    push,
   })
 
   const helper = createHelperService({
@@ -96,6 +101,8 @@ export function createServices(profile: () => RuntimeProfile) {
 
   return {
     profile,
+    isAppPage,
+    push,
     caches,
     preferences,
     tray,
@@ -109,6 +116,7 @@ export function createServices(profile: () => RuntimeProfile) {
       profile,
       screenAccess,
       preferences,
+      push,
       isQuitting: windows.isQuitting,
     }),
     helper,

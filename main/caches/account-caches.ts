@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import type { ChatCache } from '../../bridge'
 import { abandonWrites } from '../system/write-json'
@@ -20,21 +20,12 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
   let keptIds: ReadonlySet<number> = new Set()
   const isOthers = (name = '') => /^[1-9]\d*$/.test(name) && !keptIds.has(Number(name))
 
-  function folders(): string[] {
-    try {
-      return readdirSync(root())
-    } catch {
-      return []
-    }
-  }
-
-  function removeOthers() {
-    for (const name of folders().filter(isOthers)) {
-      try {
-        rmSync(path.join(root(), name), { recursive: true, force: true })
-      } catch (error) {
-        console.warn('[client] 清理账号缓存失败', error)
-      }
+  async function removeOthers() {
+    const names = await readdir(root()).catch(() => [])
+    for (const name of names.filter(isOthers)) {
+      // Scanners hold files for a moment, and nobody would come back for the folder.
+      const removed = rm(path.join(root(), name), { recursive: true, force: true, maxRetries: 10 })
+      await removed.catch((error: unknown) => console.warn('[client] 清理账号缓存失败', error))
     }
   }
 
@@ -54,10 +45,10 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
       keptIds = new Set(accountIds)
       chat.keepOnly(keptIds)
       people.keepOnly(keptIds)
-      const written = abandonWrites((file) => isOthers(path.relative(root(), file).split(path.sep)[0]))
-      removeOthers()
-      // Again, because a write that was under way may have made its folder anew, and on Windows holds it until it ends.
-      void written.then(removeOthers)
+      // A write that is under way could make its folder anew.
+      void abandonWrites((file) => isOthers(path.relative(root(), file).split(path.sep)[0])).then(
+        removeOthers,
+      )
     },
   }
 }

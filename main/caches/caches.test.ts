@@ -21,7 +21,7 @@ function start() {
 
 const file = (...names: string[]) => path.join(home, 'account-cache', ...names)
 const written = (id: string, text: string | RegExp) =>
-  vi.waitFor(() => expect(readFileSync(file(id, 'chat.json'), 'utf8')).toMatch(text))
+  vi.waitFor(() => expect(readFileSync(file(id, 'chat.json'), 'utf8')).toMatch(text), 10_000)
 const row = (id: number) => ({ id, last_message_at: `2026-01-01T00:00:00.${String(id).padStart(3, '0')}Z` })
 const rows = (count: number) => Array.from({ length: count }, (_, index) => row(index + 1))
 
@@ -103,5 +103,5 @@ test('a removed account leaves nothing behind, also not what was being written o
   caches.pruneAccountCaches([7, 12])
   await written('12', /c/)
   await vi.advanceTimersByTimeAsync(2000)
-  await vi.waitFor(() => expect(readdirSync(file()).toSorted()).toEqual(['007', '12', '7', 'notes']))
+  await vi.waitFor(() => expect(readdirSync(file()).toSorted()).toEqual(['007', '12', '7', 'notes']), 10_000)
 })

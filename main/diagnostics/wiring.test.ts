@@ -135,9 +135,9 @@ test('the scope and the secrets follow the preferences', () => {
   roomOverlay.networkSecrets = () => ['next room']
   expect(begun.secrets()).toContain('next room')
   now.token = 'token-2'
-  expect(given.IncidentJournal()).toEqual({ directory: '/data/2', key: '2' })
+  expect(given.IncidentJournal.scope()).toEqual({ directory: '/data/2', key: '2' })
   now.token = 'not saved'
-  expect(given.IncidentJournal()).toBeNull()
+  expect(given.IncidentJournal.scope()).toBeNull()
   expect(context().secrets()).toEqual(['token-1', 'token-2', 'next room', 'helper', 'manager'])
 })
 

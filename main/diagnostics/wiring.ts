@@ -114,7 +114,7 @@ export function startDiagnostics(client: DiagnosedClient) {
     helper: helperManager.deepDiagnostics,
     secrets,
   })
-  const journal = createIncidentJournal(accounts.currentAccountScope)
+  const journal = createIncidentJournal(storeDeps)
   const receipts = createRepairReceiptStore({
     ...storeDeps,
     connection: () => ({ connected: helperManager.available(), build: helperManager.helperBuild() }),

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { BrowserWindow, IpcMain, WebContents } from 'electron'
 import { vi } from 'vitest'
 import type { RequestTypes, SendTypes } from '../../bridge/channels'
+import { createPush } from './push'
 import { createIpcRegistry } from './registry'
 
 /** Tests name their channels by this type, so that one that was renamed doesn't compile. */
@@ -10,6 +11,7 @@ export type ServedChannel = keyof RequestTypes | keyof SendTypes
 type Listener = (event: unknown, ...args: unknown[]) => unknown
 
 const OWN_PAGE = 'file:///client/index.html'
+const isAppPage = (url: string) => url === OWN_PAGE
 
 let count = 0
 
@@ -56,7 +58,8 @@ export function registryWithPages() {
     mainWindow: () => pages.main.window,
     voiceWidget: () => pages.widget.window,
     all: () => all.flatMap(({ window }) => window ?? []),
-    isAppPage: (url) => url === OWN_PAGE,
+    isAppPage,
+    push: createPush(isAppPage),
   })
 
   /** Gives the reply or throws, as the page's bridge does. */

@@ -1,6 +1,6 @@
 import type { BrowserWindow, IpcMain, IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { PushTypes, RequestTypes, SendTypes } from '../../bridge/channels'
-import { push } from './push'
+import type { Push } from './push'
 
 /**
  * Who may use a channel, among the frames that show one of the client's own pages; no other frame may use any.
@@ -45,6 +45,7 @@ interface Windows {
   voiceWidget(): BrowserWindow | null
   all(): BrowserWindow[]
   isAppPage(url: string): boolean
+  push: Push
 }
 
 export type IpcRegistry = ReturnType<typeof createIpcRegistry>
@@ -69,6 +70,8 @@ export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windo
   }
 
   return {
+    push: windows.push,
+
     handle<Name extends keyof RequestTypes>(channel: Name, handler: RequestHandler<RequestTypes[Name]>) {
       type Args = Parameters<RequestTypes[Name]>
       ipcMain.handle(channel, async (event, ...args: unknown[]) => {
@@ -99,7 +102,7 @@ export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windo
       ...payload: PushTypes[Name] extends void ? [] : [PushTypes[Name]]
     ) {
       for (const window of windows.all())
-        if (!window.isDestroyed()) push(window.webContents, channel, ...payload)
+        if (!window.isDestroyed()) windows.push(window.webContents, channel, ...payload)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import { beforeEach, expect, test } from 'vitest'
+import { createPush } from '../ipc/push'
 import { createDeepLinks } from './deep-links'
 
 type Window = ReturnType<typeof createWindow>
@@ -36,6 +37,7 @@ beforeEach(() => {
     },
     isStarted: () => isStarted,
     isAppPage: (url) => url.startsWith('file:'),
+    push: createPush(() => true),
   })
 })
 

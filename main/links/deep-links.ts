@@ -1,6 +1,6 @@
 import type { BrowserWindow, WebContents, WebContentsDidStartNavigationEventParams } from 'electron'
 import type { DeepLink } from '../../bridge'
-import { push } from '../ipc/push'
+import type { Push } from '../ipc/push'
 import { parseDeepLink } from './deep-link'
 
 interface Deps {
@@ -10,12 +10,13 @@ interface Deps {
   /** Whether start-up has made its main window; until then a link only waits for it. */
   isStarted: () => boolean
   isAppPage: (url: string) => boolean
+  push: Push
 }
 
 export type DeepLinks = ReturnType<typeof createDeepLinks>
 
 /** Brings links to the main window's page: the newest waits until the page asks, later ones are pushed. */
-export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPage }: Deps) {
+export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPage, push }: Deps) {
   let pending: DeepLink | null = null
   /** Pages that have asked and listen since. */
   const listening = new WeakSet<WebContents>()

@@ -1,6 +1,6 @@
 import type { BrowserWindow, Rectangle, Screen } from 'electron'
 import type { NotificationCardSnapshot, NotificationCenterSnapshot } from '../../bridge'
-import { push } from '../ipc/push'
+import type { Push } from '../ipc/push'
 import type { RuntimeProfile } from '../runtime/profile'
 import { isLeft, layoutNotificationCards } from './card-layout'
 import { createCardWindow, INITIAL_HEIGHT, loadCardPage } from './card-window'
@@ -20,6 +20,7 @@ export interface CardsDeps {
   platform: NodeJS.Platform
   profile: () => RuntimeProfile
   mainWindow: () => BrowserWindow | null
+  push: Push
 }
 
 interface Card {
@@ -43,7 +44,7 @@ const samePlace = (a: Rectangle | null, b: Rectangle) =>
 
 /** One window for each listed notification. `lost` hears of cards that went without being asked to. */
 export function createCards(
-  { electron, platform, profile, mainWindow }: CardsDeps,
+  { electron, platform, profile, mainWindow, push }: CardsDeps,
   lost: (id: string) => void,
 ) {
   const cards = new Map<string, Card>()

@@ -5,6 +5,7 @@ import type { NotificationCardSnapshot, NotificationPrefs } from '../../bridge'
 import { desktop } from '../../dev/shell/desktop'
 import { record } from '../../dev/shell/record'
 import type { ServedChannel } from '../ipc/pages.fixture'
+import { createPush } from '../ipc/push'
 import { createIpcRegistry } from '../ipc/registry'
 import { createNotifications, serveNotificationCards, serveNotifications } from './index'
 
@@ -76,12 +77,15 @@ beforeEach(() => {
   handlers = new Map()
   prefs = { mode: 'custom', corner: 'bottom-right' }
   main = new FakeWindow()
+  const isAppPage = () => true
+  const push = createPush(isAppPage)
   const mainWindow = () => (main.isDestroyed() ? null : main) as never
   notifications = createNotifications({
     electron: { ...electron, BrowserWindow: FakeWindow as never },
     platform: 'win32',
     profile: () => ({ kind: 'production', rendererUrl: null }),
     mainWindow,
+    push,
     preferences: { getPreferences: () => ({ theme: 'dark', notifications: prefs }) as never },
     openSocial,
   })
@@ -91,7 +95,8 @@ beforeEach(() => {
     mainWindow,
     voiceWidget: () => null,
     all: () => [],
-    isAppPage: () => true,
+    isAppPage,
+    push,
   })
   serveNotifications(registry, notifications)
   serveNotificationCards(registry, notifications)

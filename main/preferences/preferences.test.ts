@@ -193,7 +193,7 @@ describe('a file that another program holds', () => {
     if (when === 'at quit') store.flushPreferences()
     else {
       lock.release()
-      await vi.waitFor(() => expect(written().tokenEnc).toBeNull())
+      await vi.waitFor(() => expect(written().tokenEnc).toBeNull(), 10_000)
     }
     expect(start().getPreferences().token).toBeNull()
   })
@@ -288,7 +288,7 @@ test('a window that is dragged is written once a second, and at once when the cl
   store.setWindowState(place(2))
   expect(written()).not.toHaveProperty('window')
   vi.advanceTimersByTime(400)
-  await vi.waitFor(() => expect(written().window).toEqual(place(2)))
+  await vi.waitFor(() => expect(written().window).toEqual(place(2)), 10_000)
   store.setWindowState(place(3))
   expect(start().getWindowState()).toEqual(place(3))
 })

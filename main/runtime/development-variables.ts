@@ -1,8 +1,12 @@
-/** Every variable of the client's own but the two that users may set, and the network that is only played. */
-const DEVELOPMENT = /^(?:VSL_(?!CLIENT_RUNTIME$|UPDATE_CHANNEL$)\w*|VOSTRALA_OVERLAY_MOCK)$/i
+/**
+ * Every variable of the client's own but the two that users may set, the network that is only played, and Node's switch
+ * that takes any server for the platform.
+ */
+const DEVELOPMENT =
+  /^(?:VSL_(?!CLIENT_RUNTIME$|UPDATE_CHANNEL$)\w*|VOSTRALA_OVERLAY_MOCK|NODE_TLS_REJECT_UNAUTHORIZED)$/i
 
 /**
- * They show other pages, name another helper and other files, all under the client's signature and with its rights,
+ * They show other pages, name another helper and other files, let anybody answer its requests, all under the client's signature and with its rights,
  * and any program of the user can set them. An installed client takes them out of its environment before anything
  * reads that, so nobody has to ask again.
  */

@@ -43,7 +43,7 @@ async function replaceFile(write: Write, text: string) {
   const { file, temporary } = write
   const folder = path.dirname(file)
   try {
-    if (!write.isOvertaken) await mkdir(folder, { recursive: true })
+    if (!write.isOvertaken) await mkdir(folder, { recursive: true, mode: 0o700 })
     await removeLeftovers(folder)
     if (!write.isOvertaken) await fill(temporary, text)
     if (!write.isOvertaken) await renameOver(temporary, file)
@@ -87,7 +87,7 @@ export function writeFileAtomicSync(file: string, text: string, patience: Patien
   // An older rename may already be with the system: without its file it fails there.
   for (const [write] of overtake((other) => other === file))
     retrySync(() => rmSync(write.temporary, { force: true }), patience)
-  mkdirSync(path.dirname(file), { recursive: true })
+  mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
   // Such writes never overlap, so one name serves, and what a killed client left doesn't pile up. The file is made
   // anew: an old one would keep its mode, and a link would lead elsewhere.
   const temporary = `${file}.tmp`

@@ -1,6 +1,5 @@
 import type { App, PowerMonitor, Shell, WebContents } from 'electron'
 import { isVoiceKeyCode } from '../../bridge/records/voice-keys'
-import { push } from '../ipc/push'
 import { refuse, type IpcRegistry } from '../ipc/registry'
 import { createVoiceKeyPoller, type VoiceKeyPoller } from './key-poller'
 import type { KeyStateReader } from './key-reader'
@@ -23,7 +22,7 @@ export function registerVoiceKeyHandlers(registry: IpcRegistry, deps: Deps) {
 
   function addPoller(contents: WebContents): VoiceKeyPoller {
     const { id } = contents
-    const poller = createVoiceKeyPoller(reader, (state) => push(contents, 'voice-key:state', state))
+    const poller = createVoiceKeyPoller(reader, (state) => registry.push(contents, 'voice-key:state', state))
     function remove() {
       senders.delete(id)
       poller.stop()

@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { pathToFileURL } from 'node:url'
 import { expect, test, vi } from 'vitest'
+import { createPush } from '../ipc/push'
 import type { WindowState } from '../preferences'
 import { pageFile } from '../runtime/paths'
 import type { RuntimeProfile } from '../runtime/profile'
@@ -61,6 +62,7 @@ function open({ hideToTray = true, hasTray = true, saved = null, profile }: Opti
     profile: () => profile ?? { kind: 'production', rendererUrl: null },
     preferences: preferences as never,
     tray: { isTrayReady: () => hasTray, showTrayHintOnce: vi.fn() },
+    push: createPush(() => true),
     attachEditContextMenu: vi.fn(),
   })
   return { ...outside, windows, preferences, window: windows.createMainWindow() as unknown as FakeWindow }

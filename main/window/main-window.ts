@@ -1,6 +1,6 @@
 import type { App, BrowserWindow, Dialog, Screen, Shell } from 'electron'
 import type { SocialNavigation } from '../../bridge'
-import { push } from '../ipc/push'
+import type { Push } from '../ipc/push'
 import { readWindowState, type PreferencesStore } from '../preferences'
 import { bridgeScript, pageFile } from '../runtime/paths'
 import type { RuntimeProfile } from '../runtime/profile'
@@ -24,6 +24,7 @@ interface Deps {
   profile: () => RuntimeProfile
   preferences: PreferencesStore
   tray: { isTrayReady: () => boolean; showTrayHintOnce: () => void }
+  push: Push
   attachEditContextMenu: (window: BrowserWindow) => void
 }
 
@@ -33,7 +34,7 @@ const mainWindowCloseAction = (quitting: boolean, hideToTray: boolean, trayReady
 export type MainWindowService = ReturnType<typeof createMainWindowService>
 
 export function createMainWindowService(deps: Deps) {
-  const { electron, platform, profile, preferences, tray } = deps
+  const { electron, platform, profile, preferences, tray, push } = deps
   const { app, screen } = electron
   let current: BrowserWindow | null = null
   let quitting = false

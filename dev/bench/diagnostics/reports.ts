@@ -80,8 +80,9 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
       },
     }) as unknown as DiagnosticContext
 
-  const journal = createIncidentJournal(() => account, clock.wall)
-  const made = createFeedbackSpool({ scope: () => account, scopeExists: () => true, context })
+  const accounts = { scope: () => account, scopeExists: () => true }
+  const journal = createIncidentJournal(accounts, clock.wall)
+  const made = createFeedbackSpool({ ...accounts, context })
   const spool: FeedbackSpool = {
     ...made,
     enqueueEvidence: (...entry) => hold(made.enqueueEvidence(...entry)),

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, rm } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { errorCodeOf } from '../../system/error-code'
 import { BRIEF, retryLocked } from '../../system/locked-files'
@@ -35,9 +35,8 @@ export async function openAccountFolder(directory: string, refusal: string) {
     read: (name: string, maxBytes: number): Promise<string | null> =>
       retryLocked(() => readRegularFile(path.join(directory, name), maxBytes), BRIEF).catch(orMissing(null)),
 
-    /** Replaces the file whole or not at all, and makes the folder where it is missing. */
+    /** Replaces the file whole or not at all. */
     async write(name: string, text: string): Promise<void> {
-      await mkdir(directory, { recursive: true, mode: 0o700 })
       await isThere()
       await writeTextAtomic(path.join(directory, name), text)
     },

@@ -11,11 +11,9 @@ let root: string
 let directory: string
 let file: string
 let now: number
+let isRemoved: boolean
 const createJournal = () =>
-  createIncidentJournal(
-    () => ({ directory, key: '7' }),
-    () => now,
-  )
+  createIncidentJournal({ scope: () => ({ directory, key: '7' }), scopeExists: () => !isRemoved }, () => now)
 const incidentsOf = async (journal: ReturnType<typeof createJournal>) =>
   (await journal.snapshot()).incidents as Record<string, any>[]
 
@@ -24,6 +22,7 @@ beforeEach(async () => {
   directory = path.join(root, '7')
   file = path.join(directory, 'diagnostics.json')
   now = Date.parse('2026-05-01T10:00:00Z')
+  isRemoved = false
 })
 afterEach(() => rm(root, { recursive: true }))
 
@@ -149,4 +148,11 @@ test.skipIf(process.platform === 'win32')('follows no link, neither to a file no
   await expect(journal.record('failure', { room_id: '5' })).resolves.toBeNull()
   await expect(journal.snapshot()).resolves.toEqual({ status: 'unavailable' })
   await expect(readdir(victim)).resolves.toEqual(['file'])
+})
+
+test('an account that is removed while an incident waits to be written leaves no folder', async () => {
+  const written = createJournal().record('failure', { room_id: '5' })
+  isRemoved = true
+  expect(await written).toBeNull()
+  expect(await readdir(root)).toEqual([])
 })

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { withinLimit } from '../../system/time-limit'
+import type { AccountStoreDeps } from '../context'
 import { createFlushable, createOperationQueue } from '../operation-queue'
 import type { AccountScope, Fields } from '../shapes'
 import { openAccountFolder, type AccountFolder } from './account-folder'
@@ -109,7 +110,10 @@ function addToIncident(incident: DiagnosticIncident, entry: Entry) {
  * Each account's short memory of failed joins, of how they ended, and of the helper's repairs. It outlives the client,
  * so that a failure can be told of later.
  */
-export function createIncidentJournal(scope: () => AccountScope | null, now: () => number = Date.now) {
+export function createIncidentJournal(
+  { scope, scopeExists }: Pick<AccountStoreDeps, 'scope' | 'scopeExists'>,
+  now: () => number = Date.now,
+) {
   const queue = createOperationQueue()
   const pendingFailures = new Map<string, { entry: Entry; written: Promise<string | null> }>()
   let dropped = 0
@@ -126,7 +130,7 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
     return { ...stored, folder }
   }
 
-  async function write(directory: string, entry: Entry): Promise<string | null> {
+  async function write({ directory, key }: AccountScope, entry: Entry): Promise<string | null> {
     const { folder, incidents } = await open(directory)
     let incident = findIncident(incidents, entry)
     if (!incident) {
@@ -146,6 +150,8 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
       file.incidents.shift()
       file.dropped = ++dropped
     }
+    // Or the folder of an account that was removed meanwhile would come back.
+    if (!scopeExists(key)) return null
     await writeJournalFile(folder, file)
     return incident.id
   }
@@ -182,7 +188,7 @@ export function createIncidentJournal(scope: () => AccountScope | null, now: () 
       const written = queue
         .run(() => {
           if (kind === 'failure') pendingFailures.delete(key)
-          return write(account.directory, entry)
+          return write(account, entry)
         })
         .catch(() => null)
       if (kind === 'failure') pendingFailures.set(key, { entry, written })

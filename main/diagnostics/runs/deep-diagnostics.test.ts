@@ -10,6 +10,9 @@ const peers = [
   { virtualIp: PEER, entry: false },
 ] as OverlayState['peers']
 
+/** Each run looks at the real network of this machine, so the played time passes no faster than the real one. */
+const soon = (check: () => void) => vi.waitFor(check, 10_000)
+
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
   return () => void vi.useRealTimers()
@@ -32,11 +35,9 @@ function setUp(room: Partial<OverlayState> = { roomId: '7', epoch: 1, virtualIp:
     helper,
     secrets: () => ['secret of the room'],
   })
-  async function ended() {
-    while (runner.busy()) await vi.advanceTimersByTimeAsync(50)
-  }
+  const ended = () => soon(() => expect(runner.busy()).toBe(false))
   async function answer(result: unknown) {
-    await vi.waitFor(() => expect(answers).toHaveLength(1))
+    await soon(() => expect(answers).toHaveLength(1))
     answers.pop()!(result)
     await ended()
   }
@@ -97,13 +98,13 @@ test.each<[string, string | undefined, (test: ReturnType<typeof setUp>) => void,
 ])('a run ends with %s', async (_case, peerIp, end, state) => {
   const test = setUp()
   const { id } = test.runner.start(PAGE, { capture: false, peerIp })
-  await vi.waitFor(() => expect(test.helper).toHaveBeenCalled())
+  await soon(() => expect(test.helper).toHaveBeenCalled())
   test.runner.cancel(PAGE + 1)
   test.runner.cancel(PAGE, 'another run')
   expect(test.runner.busy()).toBe(true)
   end(test)
   await vi.advanceTimersByTimeAsync(250)
-  await vi.waitFor(() => expect(test.runner.read(PAGE, id).state).toBe(state))
+  await soon(() => expect(test.runner.read(PAGE, id).state).toBe(state))
   test.runner.cancel(PAGE)
   await test.ended()
   expect(test.runner.read(PAGE, id)).toMatchObject({ state: 'cancelled', helper: { status: 'cancelled' } })

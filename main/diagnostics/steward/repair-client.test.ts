@@ -14,6 +14,10 @@ import { freshReceipt, saveReceipt } from './receipt'
 import { createStewardRepairClient } from './repair-client'
 
 // The platform, the helper and its programs are the developer's own and real; only the pauses are over at once.
+// A command is three programs, one started by the other, and each of them takes a busy Windows seconds.
+const PATIENCE = { timeout: 30_000 }
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
+
 const PAGE = 5
 const CONVERSATION = 9
 
@@ -82,7 +86,7 @@ const open = (fullAccess = true) => steward.start(PAGE, {}, fullAccess, CONVERSA
 const order = (kind: string, args?: Record<string, unknown>) => repairs().order(session().id, kind, args)
 const shell = (command: unknown, more = {}) => order('shell', { command, ...more })
 const job = (id: string) => repairs().job(session().id, id)
-const ended = (id: string, expected: object) => expect.poll(() => job(id)).toMatchObject(expected)
+const ended = (id: string, expected: object) => expect.poll(() => job(id), PATIENCE).toMatchObject(expected)
 const polls = () => platform.controls.requests.filter(({ path }) => path.endsWith('/poll'))
 /** Without the client noticing that its login has changed. */
 function readAs(reader: typeof login) {

@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
 import type { VoiceWidgetPrefs, VoiceWidgetState, VoiceWidgetUpdate } from '../../../bridge'
-import { push } from '../../ipc/push'
+import type { Push } from '../../ipc/push'
 import type { PreferencesStore } from '../../preferences'
 import { voiceWidgetBounds, voiceWidgetHeight } from './layout'
 import { createToggleGesture } from './toggle-gesture'
@@ -11,6 +11,7 @@ interface Deps extends WindowDeps {
     PreferencesStore,
     'getPreferences' | 'savePreferences' | 'savePending' | 'getVoiceWidgetPosition' | 'setVoiceWidgetPosition'
   >
+  push: Push
   isQuitting: () => boolean
 }
 
@@ -20,7 +21,7 @@ export type VoiceWidget = ReturnType<typeof createVoiceWidget>
 
 /** The small window above the game that shows who of the team speaks. The main window's page says what it shows. */
 export function createVoiceWidget(deps: Deps) {
-  const { preferences, electron } = deps
+  const { preferences, electron, push } = deps
   const gesture = createToggleGesture()
   let mainWindow: BrowserWindow | null = null
   let widget: WidgetWindow | null = null

@@ -5,6 +5,7 @@ import type { VoiceWidgetPrefs, VoiceWidgetState } from '../../../bridge'
 import { record } from '../../../dev/shell/record'
 import { screen } from '../../../dev/shell/screen'
 import { registryWithPages } from '../../ipc/pages.fixture'
+import { createPush } from '../../ipc/push'
 import { createScreenAccess } from '../screen-permission'
 import { createVoiceWidget, type VoiceWidget } from '.'
 import { serveVoiceWidget } from './channels'
@@ -83,6 +84,7 @@ async function start(chosen: Partial<VoiceWidgetPrefs> = {}, platform: NodeJS.Pl
       systemPreferences: { getMediaAccessStatus: () => 'denied' },
       openExternal: async () => {},
     }),
+    push: createPush(() => true),
     preferences: {
       getPreferences: () => ({ theme: 'dark', voiceWidget: prefs }) as never,
       savePreferences: (patch) => (prefs = patch.voiceWidget!) as never,
