@@ -3,7 +3,6 @@ import os from 'node:os'
 import path from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startClient, type Client } from './client'
-import { holdClock } from './clock'
 import { speech } from './voice/ear'
 import { tapMediaLine } from './voice/media-line'
 import { signIn, type User } from './voice/user'
@@ -119,18 +118,5 @@ test('全员静音 closes the microphones; who may speak is up to the policy, an
   controls().teammates.leave(host.id)
   await guest.bar.getByText('你已成为房主，可以发言').waitFor()
   await guest.openMicrophone()
-  await guest.bar.getByText('我 正在说话').waitFor()
-})
-
-test('after more than a minute without the platform, voice comes back by itself and as it was', async () => {
-  await holdClock(guest.client)
-  await guest.openMicrophone()
-  controls().down()
-  await guest.bar.and(guest.page.locator('.reconnecting')).waitFor()
-  await guest.page.clock.fastForward(61_000)
-  await guest.button('重试连接语音').waitFor()
-  controls().up()
-  await guest.page.clock.fastForward(20_000)
-  await guest.button('关闭麦克风').waitFor()
   await guest.bar.getByText('我 正在说话').waitFor()
 })

@@ -3,6 +3,7 @@ export const NO_PERMISSION_TEXT = '没有麦克风权限，请在系统设置中
 export const NO_MICROPHONE_TEXT = '没有检测到麦克风，请连接麦克风或耳机后重试'
 export const NOT_PUBLISHED_TEXT = '麦克风未成功发布，请等待语音连接恢复后重试'
 export const MUTED_BY_HOST_TEXT = '房主已将你静音'
+export const CLOSED_BY_HOST_TEXT = '房主已关闭你的麦克风，需要发言时可以重新打开'
 export const NOT_CONNECTED_TEXT = '语音连接恢复后可开关麦克风'
 
 /** By shape: what the browser refuses a capture with is not always an `Error`. */

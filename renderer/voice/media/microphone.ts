@@ -2,6 +2,7 @@ import { RoomEvent, type LocalAudioTrack } from 'livekit-client'
 import { onScopeDispose, watch } from 'vue'
 import { bridge } from '../../core/bridge'
 import {
+  CLOSED_BY_HOST_TEXT,
   errorMessage,
   MICROPHONE_DENIED,
   MUTED_BY_HOST_TEXT,
@@ -13,7 +14,6 @@ import { microphoneOf, rawTrackOf, type Link } from './link'
 import { createProcessing, processorOf } from './processing'
 
 const WAIT_TRACE_MS = 1000
-const CLOSED_BY_HOST_TEXT = '房主已关闭你的麦克风，需要发言时可以重新打开'
 
 export type Microphone = ReturnType<typeof createMicrophone>
 
@@ -28,8 +28,6 @@ export function createMicrophone(link: Link) {
   let chain = Promise.resolve()
   /** The media room stops it only while it is published: not before, and not in the midst of a reconnection. */
   let captured: LocalAudioTrack | undefined
-  /** Ends the wait for a publication. */
-  let stopPublishing = () => {}
 
   const maySpeak = () => state.canPublish && !state.deafened
   const isDead = () => rawTrackOf(microphoneOf(room)?.track)?.readyState === 'ended'
@@ -57,8 +55,15 @@ export function createMicrophone(link: Link) {
    */
   async function publish(track: LocalAudioTrack): Promise<boolean> {
     const publishing = localParticipant.publishTrack(track)
-    const stopped = new Promise<false>((resolve) => (stopPublishing = () => resolve(false)))
-    const isPublished = await Promise.race([publishing.then(() => true), stopped])
+    let stopWatching = () => {}
+    const muted = new Promise<false>((resolve) => {
+      stopWatching = watch(
+        () => state.canPublish,
+        () => resolve(false),
+        { flush: 'sync' },
+      )
+    })
+    const isPublished = await Promise.race([publishing.then(() => true), muted]).finally(stopWatching)
     if (!isPublished) publishing.then(() => localParticipant.unpublishTrack(track)).catch(() => {})
     return isPublished
   }
@@ -164,11 +169,6 @@ export function createMicrophone(link: Link) {
     }
   }
 
-  watch(
-    () => state.canPublish,
-    () => stopPublishing(),
-    { flush: 'sync' },
-  )
   on(RoomEvent.TrackMuted, () => {
     const wasOn = state.micEnabled
     refreshMicState()

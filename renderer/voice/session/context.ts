@@ -56,15 +56,12 @@ export function createVoiceContext() {
   const inform = (text: string) => notice.show(text, { tone: 'info' })
   const warn = (text: string, about: VoiceMatter) => notice.show(text, { tone: 'warning', about })
   // Bad news ends with what it speaks of.
-  watch(
-    () => [state.status === 'connected', state.micEnabled, state.canPublish],
-    ([connected, speaking, allowed]) => {
-      if (connected) notice.withdraw('connection')
-      if (speaking || !allowed) notice.withdraw('microphone')
-      if (allowed) notice.withdraw('permission')
-    },
-    { flush: 'sync' },
-  )
+  const endWith = (event: () => boolean, about: VoiceMatter) =>
+    watch(event, (hasCome) => hasCome && notice.withdraw(about), { flush: 'sync' })
+  endWith(() => state.status === 'connected', 'connection')
+  endWith(() => state.micEnabled, 'microphone')
+  endWith(() => !state.canPublish, 'microphone')
+  endWith(() => state.canPublish, 'permission')
 
   function notify(error: unknown, about: VoiceMatter = 'microphone'): void {
     const text = voiceErrorText(error)

@@ -1,7 +1,9 @@
 import type { VoiceParticipantState } from '@vostrala/api/records/voice'
 import type { Push, PushType } from '@vostrala/ws-protocol'
+import { watch } from 'vue'
 import { cachedRef } from '../../core/resources'
-import { MUTED_BY_HOST_TEXT } from '../error-text'
+import { useActiveRoom } from '../../seat'
+import { CLOSED_BY_HOST_TEXT, MUTED_BY_HOST_TEXT } from '../error-text'
 import { isInOwnChannel } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
 import type { VoiceContext } from './context'
@@ -13,15 +15,15 @@ type Said<Type extends PushType> = Omit<Push<Type>, 'type'>
 export function createPushHandlers(context: VoiceContext, session: VoiceSession) {
   const { state, wanted, inform, warn } = context
   const teams = useRoomTeams()
-  const room = cachedRef('room-detail', () => [state.roomId ?? 0])
-  const allowedText = () =>
-    room.value?.host_user_id === context.userId() ? '你已成为房主，可以发言' : '房主已允许你发言'
+  const { activeRoom } = useActiveRoom()
+  const room = cachedRef('room-detail', () => [activeRoom.value?.id ?? 0])
+  const isHost = () => room.value?.host_user_id === context.userId()
 
+  /** Also while voice is disconnected: what is said then decides whether the microphone comes back open. */
   const inThisRoom =
     <T extends { room_id?: unknown }>(apply: (payload: T) => void) =>
     (payload: T) => {
-      if (state.roomId !== null && Number(payload.room_id) === state.roomId)
-        session.whenJoined(() => apply(payload))
+      if (Number(payload.room_id) === activeRoom.value?.id) session.whenJoined(() => apply(payload))
     }
 
   function closeMicrophone() {
@@ -29,10 +31,25 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
     session.media()?.microphone.set(false).catch(context.notify)
   }
 
+  // The media server closes the microphones that it finds open. One that is just opening, or whose owner is changing
+  // teams or reconnecting, would be heard all the same.
+  watch(
+    () => room.value?.voice_mute_all,
+    (isMuted, wasMuted) => {
+      if (!isMuted || wasMuted !== false || isHost()) return
+      session.whenJoined(() => {
+        if (!(state.micPending ?? wanted.mic)) return
+        warn(CLOSED_BY_HOST_TEXT, 'microphone')
+        closeMicrophone()
+      })
+    },
+    { flush: 'sync' },
+  )
+
   return {
     applyPermission: inThisRoom((payload: Said<'push.voice.permission'>) => {
       const canPublish = Boolean(payload.can_publish)
-      if (canPublish && !state.canPublish) inform(allowedText())
+      if (canPublish && !state.canPublish) inform(isHost() ? '你已成为房主，可以发言' : '房主已允许你发言')
       if (!canPublish && state.canPublish) warn(MUTED_BY_HOST_TEXT, 'permission')
       state.canPublish = canPublish
       if (!canPublish) closeMicrophone()

@@ -2,7 +2,8 @@
 import { hold, settle, token, world } from './voice.fixture'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { resetAccountData, useAccount } from '../../core/data'
-import { whileExiting } from '../../seat'
+import { cachedRef } from '../../core/resources'
+import { patchRoomDetail, whileExiting } from '../../seat'
 import { gateMode, micOnJoin, micWasOn, outputDevice, outputVolume } from '../preferences/settings'
 import { wasRoomVoiced } from '../preferences/voiced-rooms'
 import { useRoomTeams } from '../teams/store'
@@ -244,24 +245,48 @@ describe('a connection in trouble', () => {
     expect(shown().status).toBe('connected')
   })
 
-  test('when the line is back, voice comes back by itself, as it was', async () => {
-    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'], shouldAdvanceTime: true })
+  test('replaced by another client of the account, it stays away, also when the team changes', async () => {
+    await enter()
+    room().emit('Disconnected', 'DUPLICATE_IDENTITY')
+    await settle()
+    await pushTeams(moveTo(5))
+    expect(shown()).toEqual(lost)
+  })
+
+  test.each([
+    ['stays with a device that has taken it over meanwhile', 'phone', false],
+    ['opens again when only its own claim was still to be answered', 'own', true],
+  ])(
+    'when the next team brings a lost connection back, the microphone %s',
+    async (_case, claimant, isOpen) => {
+      await enter()
+      const voice = useVoice()
+      await voice.toggleMic(true)
+      const own = sent.at(-1)!.mic_claim
+      const answer = (revision: number, id: unknown) =>
+        voice.applyMicrophone({ room_id: 7, user_id: 1, revision, claim_id: id, request_id: id })
+      if (claimant === 'phone') answer(1, own)
+      room().emit('Disconnected')
+      await settle()
+      answer(2, claimant === 'phone' ? 'phone' : own)
+      await pushTeams(moveTo(5))
+      expect([shown().status, voice.micEnabled]).toEqual(['connected', isOpen])
+    },
+  )
+
+  test.each<[string, () => unknown]>([
+    ['changing teams', () => void pushTeams(moveTo(5))],
+    ['cut off', () => room().emit('Disconnected')],
+  ])("everybody's mute also closes the microphone of somebody who is %s", async (_case, interrupt) => {
+    cachedRef('room-detail', [7]).value = { host_user_id: 2, voice_mute_all: false } as never
     await enter()
     await useVoice().toggleMic(true)
-    world.socketReady.value = false
-    room().emit('Disconnected')
+    interrupt()
+    patchRoomDetail(7, { voice_mute_all: true })
     await settle()
-    expect(shown()).toEqual(lost)
-    useVoice().dismissNotice()
-    outside.connect.mockRejectedValueOnce(new Error('坏了'))
-    world.socketReady.value = true
-    await settle()
-    // The user has read that it is gone; that one more try has failed is no news.
-    expect(shown()).toEqual({ status: 'error', roomId: null })
-
-    await vi.advanceTimersByTimeAsync(30_000)
-    await settle()
-    expect([shown().status, useVoice().micEnabled]).toEqual(['connected', true])
+    await pushTeams(moveTo(5))
+    expect([shown().status, useVoice().micEnabled]).toEqual(['connected', false])
+    expect(shown().notice).toBe('房主已关闭你的麦克风，需要发言时可以重新打开')
   })
 
   test("what is pushed while connecting outweighs the token's older word", async () => {

@@ -1,4 +1,3 @@
-import { ApiError } from '@vostrala/api/error'
 import type { VoiceToken } from '@vostrala/api/records/voice'
 import { watch } from 'vue'
 import { getVoiceToken } from '../../core/api/voice'
@@ -10,7 +9,6 @@ import { isPushToTalk, micOnJoinWanted } from '../preferences/settings'
 import { rememberVoicedRoom } from '../preferences/voiced-rooms'
 import { membershipOf } from '../teams/membership'
 import { useRoomTeams } from '../teams/store'
-import { createComeback } from './comeback'
 import type { VoiceContext } from './context'
 
 /*
@@ -19,16 +17,12 @@ import type { VoiceContext } from './context'
  * connecting     token, media client or connection fail → error
  * connected      the media client reconnects            → reconnecting, and back
  * either of them the media client gives up              → reconnecting; then connecting if the team has changed, else error
- * error          the line may be back                   → connecting
  * any            a leave                                → idle
  */
 
 const LOST_TEXT = '语音连接已断开，请重新加入'
 
 const loadMediaClient = () => import('../media')
-
-/** The platform has answered, and will say the same again. */
-const isRefusal = (error: unknown) => error instanceof ApiError && error.status >= 400 && error.status < 500
 
 export type VoiceSession = ReturnType<typeof createSession>
 
@@ -52,14 +46,6 @@ export function createSession(context: VoiceContext) {
 
   const micIntent = () => state.micPending ?? wanted.mic
 
-  const comeback = createComeback(() => {
-    const roomId = activeRoom.value?.id
-    if (roomId === undefined) return
-    // As it was, unless this room has never been connected.
-    const before = roomId === voicedRoom ? wanted : undefined
-    void join(roomId, before?.mic, before?.deaf)
-  })
-
   function join(roomId: number, mic?: boolean, deaf?: boolean): Promise<void> {
     if (joining?.roomId === roomId && state.roomId === roomId) return joining.done
     if (state.roomId !== null || roomId !== activeRoom.value?.id) return Promise.resolve()
@@ -73,6 +59,7 @@ export function createSession(context: VoiceContext) {
   async function open(roomId: number, mic: boolean | undefined, deaf = false) {
     const run = latest.begin()
     Object.assign(state, { roomId, status: 'connecting', error: '' })
+    context.notice.withdraw('connection')
     afterToken = []
 
     let room: MediaRoom | undefined
@@ -112,18 +99,18 @@ export function createSession(context: VoiceContext) {
     if (!state.canPublish) context.warn(MUTED_BY_HOST_TEXT, 'permission')
     state.participants = participants
     state.status = 'connected'
-    comeback.reset()
     const pushes = afterToken
     afterToken = null
     pushes?.forEach((apply) => apply())
+    // Only now: until here the old claim shows whether the user has gone on with another device.
+    context.claim.reset()
   }
 
   function fail(roomId: number, error: unknown) {
     afterToken = null
     const message = error instanceof Error ? error.message : '加入语音失败'
     Object.assign(state, { roomId: null, status: 'error', error: message })
-    if (!comeback.isRepeating()) notify(error, 'connection')
-    if (!isRefusal(error)) comeback.plan()
+    notify(error, 'connection')
     if (isRoomGoneError(error)) void refreshActiveRoom(roomId)
   }
 
@@ -136,15 +123,14 @@ export function createSession(context: VoiceContext) {
       // The next room's teams don't wait for this one's last switch.
       teamChain = Promise.resolve()
       wanted.mic = wanted.deaf = state.switchingTeams = false
+      context.claim.reset()
     }
     latest.end()
-    comeback.reset()
     joining = afterToken = null
     context.sendVoiceState({ left: true })
 
     const closed = media?.close()
     media = null
-    context.claim.reset()
     Object.assign(state, {
       roomId: null,
       status: 'idle',
@@ -162,12 +148,12 @@ export function createSession(context: VoiceContext) {
   const teamChangeSettled = () =>
     new Promise((resolve) => watch(() => teams.pending, resolve, { once: true }))
 
-  /**
-   * The server also ends a connection because the user's team has changed; only otherwise is it a failure. Replaced by
-   * another client of the account, this one must not come back by itself: the two would drive each other out for ever.
-   */
+  /** The server also ends a connection because the user's team has changed; only otherwise is it a failure. */
   async function handleVoiceDisconnected(isReplaced = false) {
     const left = leave(true)
+    // Another client of the account has taken over. The user's next team must not bring this one back: the two would
+    // drive each other out for ever.
+    if (isReplaced) voicedRoom = null
     const run = latest.begin()
     state.status = 'reconnecting'
     await left
@@ -183,7 +169,6 @@ export function createSession(context: VoiceContext) {
     if (run.aborted) return
     Object.assign(state, { status: 'error', error: LOST_TEXT })
     notify(LOST_TEXT, 'connection')
-    if (!isReplaced) comeback.plan()
   }
 
   async function moveToOwnTeam() {
@@ -197,22 +182,16 @@ export function createSession(context: VoiceContext) {
     }
     state.switchingTeams = true
     try {
-      const left = leave(true)
-      const { mic, deaf } = wanted
-      await left
+      await leave(true)
       // A full leave meanwhile, as at signing out, has the last word.
-      if (voicedRoom === roomId) await join(roomId, mic, deaf)
+      if (voicedRoom === roomId) await join(roomId, wanted.mic, wanted.deaf)
     } finally {
       if (voicedRoom === roomId) state.switchingTeams = false
     }
   }
 
   return {
-    join(...wish: Parameters<typeof join>) {
-      comeback.reset()
-      context.notice.withdraw('connection')
-      return join(...wish)
-    },
+    join,
     leave,
     media: () => media,
     followTeam: () => void (teamChain = teamChain.then(moveToOwnTeam).catch(notify)),
