@@ -85,6 +85,24 @@ test('a channel that comes late waits for the end of the message', async () => {
   await page.getByRole('heading', { name: '方块建造局', level: 2 }).waitFor()
 })
 
+test('a card that was opened from a conversation keeps it until the card is closed', async () => {
+  await write('草稿')
+  const roomId = await beginGathering('名片局')
+  await page
+    .locator('.chat-panel [data-key]')
+    .getByRole('button', { name: /的资料$/ })
+    .first()
+    .click()
+  await page.getByRole('dialog', { name: '用户资料' }).waitFor()
+  expect(await box().inputValue()).toBe('草稿')
+  await page.keyboard.press('Escape')
+  await addressee('名片局').waitFor()
+  controls().teammates.dismiss(roomId)
+  await addressee('名片局').waitFor({ state: 'detached' })
+  await open(friend.nickname)
+  await box().fill('')
+})
+
 test('a window that is narrowed keeps the message in sight, and a room that opens there shows itself', async () => {
   await write('我换个')
   await page.setViewportSize({ width: 480, height: 800 })
@@ -93,6 +111,7 @@ test('a window that is narrowed keeps the message in sight, and a room that open
   await expect.poll(() => heard(withFriend())).toBe('我换个窗口')
 
   await button('返回主界面').click()
+  await page.getByRole('link', { name: '俱乐部' }).click()
   await beginGathering('再来一局')
   await button('退出房间').click()
   await page.getByRole('dialog', { name: '退出房间' }).waitFor()

@@ -1,9 +1,10 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 import type { RoomSummary } from '@vostrala/api/records/rooms'
 import { computed, shallowRef, type Ref } from 'vue'
-import { useRouter } from 'vue-router'
+import { useRouter, type RouteLocationRaw } from 'vue-router'
 import { isClubStaff, useAccount } from '../../core/data'
 import { useResource } from '../../core/resources'
+import { turnToPage } from '../../navigation'
 import { canEnterRoom } from '../../seat'
 import { inviteOf, isRetryableError, type BoardingCode } from '../model'
 import { useInviteRoomDetail } from './invite-room-detail'
@@ -62,11 +63,15 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
   /** The room to go to, while the user is asked about leaving the one they are in. */
   const switching = shallowRef<SwitchRoomTarget | null>(null)
 
+  function visit(page: RouteLocationRaw) {
+    turnToPage()
+    void router.push(page)
+  }
   function follow() {
     if (disabled.value) return
     const target = { id: roomId.value, title: title.value, password: props.joinCode?.password }
-    if (state.value === 'club') void router.push({ path: '/clubs', query: { club: room.value?.club_id } })
-    else if (canEnterRoom(target.id)) void router.push(roomRoute(target))
+    if (state.value === 'club') visit({ path: '/clubs', query: { club: room.value?.club_id } })
+    else if (canEnterRoom(target.id)) visit(roomRoute(target))
     else switching.value = target
   }
 

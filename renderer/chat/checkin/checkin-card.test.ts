@@ -163,6 +163,18 @@ test("the panel tells this month's milestones, and retries held rewards", async 
   expect(text()).not.toMatch(/还不行|有奖励待到账/)
 })
 
+test('a page of campaigns that fails leaves the way back', async () => {
+  const campaigns = 'GET /clubs/1/campaigns'
+  const first = () => ({ items: [entry()], total: 11, page_size: 10 })
+  page.answers[campaigns] = first
+  await page.show(ClubCheckinPanel, { clubId: 1 })
+  page.answers[campaigns] = refusal('翻不动')
+  await press('下一页活动')
+  expect(text()).toMatch(/翻不动.*第 2 页/)
+  await press('上一页活动')
+  expect(text()).toMatch(/三连.*第 1 页/)
+})
+
 describe('a content reward', () => {
   const detail = 'GET /clubs/1/checkin/rewards/5'
   const claim = 'POST /clubs/1/checkin/rewards/5/claim'

@@ -1,4 +1,4 @@
-import { computed, reactive, ref, watch } from 'vue'
+import { computed, reactive, ref, watch, watchEffect } from 'vue'
 import { api } from '../../core/api'
 import { featureFlags, useLatest } from '../../core/data'
 import { useResource } from '../../core/resources'
@@ -18,6 +18,11 @@ export function useCheckinPanel(clubId: () => number) {
 
   const status = useCheckinStatus(clubId, enabled)
   const campaigns = reactive(useResource('club-campaigns', () => [clubId(), page.value], { enabled }))
+  /** Of the last page that came: one that fails must leave the way to the others. */
+  const total = ref(0)
+  watchEffect(() => {
+    if (campaigns.status === 'success') total.value = campaigns.data.total
+  })
   const refresh = () => Promise.allSettled([refetchShared(`status/${clubId()}`, status), campaigns.refetch()])
   const eligible = useCheckinEligibility(clubId, () => status.data, enabled, refresh)
 
@@ -55,6 +60,7 @@ export function useCheckinPanel(clubId: () => number) {
     retrying.value = false
     viewedReward.value = null
     page.value = 1
+    total.value = 0
     notice.value = error.value = ''
   })
 
@@ -63,7 +69,7 @@ export function useCheckinPanel(clubId: () => number) {
     loading: computed(() => status.loading || campaigns.loading),
     fetching: computed(() => status.isLoading || campaigns.isLoading),
     loadError: computed(() => status.errorText || campaigns.errorText),
-    total: computed(() => campaigns.data.total),
+    total,
     entries,
     rewards,
     page,

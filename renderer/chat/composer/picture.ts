@@ -8,7 +8,6 @@ export const pictureTypes = ['image/png', 'image/jpeg', 'image/webp']
 /** A picture on its way from the file chooser or the clipboard, through cropping, to the user's confirmation. */
 export function usePictureChoice({ props, me, canWrite }: PanelSubject) {
   const { crop, cancel } = useImageCrop()
-  const isCropping = ref(false)
   const selectedImage = shallowRef<File | null>(null)
   const imagePreview = ref('')
   const imageError = ref('')
@@ -24,7 +23,6 @@ export function usePictureChoice({ props, me, canWrite }: PanelSubject) {
     try {
       if (file.size > MAX_BYTES) throw new Error('图片不能超过 8 MiB')
       if (!pictureTypes.includes(file.type)) throw new Error('只支持静态 PNG、JPEG、WebP')
-      isCropping.value = true
       const cropped = await crop(file, { purpose: 'chat-image' })
       if (!cropped) return
       clearImage()
@@ -32,8 +30,6 @@ export function usePictureChoice({ props, me, canWrite }: PanelSubject) {
       imagePreview.value = URL.createObjectURL(cropped)
     } catch (failure) {
       imageError.value = failureText(failure, '图片处理失败')
-    } finally {
-      isCropping.value = false
     }
   }
 
@@ -63,14 +59,5 @@ export function usePictureChoice({ props, me, canWrite }: PanelSubject) {
   onScopeDispose(clearImage)
 
   const imageInput = shallowRef<HTMLInputElement | null>(null)
-  return {
-    imageInput,
-    isCropping,
-    selectedImage,
-    imagePreview,
-    imageError,
-    pickImage,
-    pasteImage,
-    clearImage,
-  }
+  return { imageInput, selectedImage, imagePreview, imageError, pickImage, pasteImage, clearImage }
 }

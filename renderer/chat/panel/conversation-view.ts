@@ -3,7 +3,6 @@ import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import { formatSmartTime } from '../../core/format'
 import { useComposer } from '../composer/composer-model'
 import { myMessageSide } from '../composer/preferences'
-import { watchWriting } from '../composer/writing'
 import { viewableImages } from '../model'
 import { useHistory } from './history'
 import { useMessageMenu } from './message-menu'
@@ -25,12 +24,6 @@ export function useConversationView(props: ChatPanelProps) {
   function openPlayer(message: ChatMessage) {
     if (message.sender_user_id) viewingPlayer.value = message.sender_user_id
   }
-
-  watchWriting(composer.composerInput, composer.draft, () =>
-    [composer.isCropping, composer.selectedImage, revoke.revoking, report.reporting, viewingPlayer].some(
-      (open) => !!open.value,
-    ),
-  )
 
   const imagePreviews = shallowReactive(new Map<number, string>())
   function updateImagePreview(messageId: number, url: string) {

@@ -51,7 +51,8 @@ export function createChatStore(
     state.track(id, 'touched', 'registered')
     if (id === state.lastRegistered || isServiceKind(state.rowOf(id)?.kind)) state.pendingReads.delete(id)
     if (id === state.lastRegistered) state.lastRegistered = undefined
-    lists.forget(id)
+    // Hidden on another device, it may still be on screen here, with the user's next words under way.
+    if (!isInUse(id)) lists.forget(id)
     state.commit(state.conversations.value.filter((row) => row.id !== id))
   }
 

@@ -54,6 +54,16 @@ test('a list in flight knows the settings of a conversation that has just been o
   expect(rowOf(1)).toMatchObject({ muted: true, pinned: true })
 })
 
+test('a conversation that another device hides keeps its messages while it is on screen', async () => {
+  const { chat } = await loaded([row(1), row(2)])
+  for (const id of [2, 1]) {
+    await chat.loadHistory(id)
+    chat.merge(id, [message(1)])
+  }
+  for (const id of [2, 1]) chat.applyLeft(id)
+  expect([chat.listOf(2), chat.listOf(1)]).toMatchObject([[], [{ seq: 1 }]])
+})
+
 test('a complete load in flight undoes nothing that happened meanwhile', async () => {
   const unread = { last_seq: 3, unread: 3 }
   const { chat, slowLoad, push, rowOf, ids } = await loaded([row(1), row(2, unread), row(3), row(4, unread)])

@@ -24,6 +24,18 @@ test.each([
   expect(page.get('[aria-live]').text()).toMatch(new RegExp(`通行证 ID 2\\s*${outcome}$`))
 })
 
+test('the player found goes as soon as another id is typed, and a late answer brings nobody back', async () => {
+  const late = held()
+  await signIn({ 'GET /players/by-passport/2': player(2), 'GET /players/by-passport/23': late.answer })
+  await show(AddFriendDialog)
+  await lookUp('2')
+  expect(page.text()).toContain('通行证 ID 2')
+  await lookUp('23')
+  await page.get('[aria-label="通行证 ID"]').setValue('234')
+  await late.release(player(23))
+  expect(page.text()).not.toMatch(/通行证 ID \d/)
+})
+
 test.each(['0123', '1'.repeat(16), '12a', '../1'])('"%s" is no passport id', async (typed) => {
   await signIn()
   await show(AddFriendDialog)

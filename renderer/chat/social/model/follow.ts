@@ -1,6 +1,5 @@
 import { watch, type Ref } from 'vue'
 import { useWorkspace } from '../../../core/workspace'
-import { isWriting } from '../../composer/writing'
 import { openClubChannel } from './club-channel'
 import type { Selection } from './selection'
 
@@ -45,8 +44,8 @@ export function followRoomAndClub(
     ([roomId, , isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      // What waits for a writer is overtaken only by what comes to wait after it.
-      else if (!isWriting.value) selection.moves.end()
+      // What waits for the user is overtaken only by what comes to wait after it.
+      else if (!selection.isEngaged.value) selection.moves.end()
 
       if (roomId) {
         if (!previousRoomId) savedExpanded = isNarrow() ? undefined : expanded.value

@@ -1,12 +1,12 @@
 import { computed, nextTick, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { bridge } from '../../../core/bridge'
-import { isWriting } from '../../composer/writing'
+import { useEngagement } from './engagement'
 import { useSocialPanelWidth } from './panel-width'
 
 export interface SocialProps {
   /** The window is too narrow for a drawer beside the main content. */
   readonly fullscreenMode: boolean
-  /** Counts what the user does in the main window. */
+  /** Grows each time the user turns to the main window. */
   readonly mainInteraction: number
 }
 export type SocialEmit = (event: 'fullscreenChange', open: boolean) => void
@@ -17,6 +17,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
   const socialPanel = shallowRef<HTMLElement | null>(null)
   const socialHeader = shallowRef<HTMLElement | null>(null)
   const fullscreenBack = shallowRef<HTMLElement | null>(null)
+  const engagement = useEngagement(socialPanel)
   const { width: panelWidth, ...resizer } = useSocialPanelWidth(socialPanel, headerMinimum)
 
   const drawerExpanded = ref(true)
@@ -32,18 +33,16 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
 
   watch(
     () => props.mainInteraction,
-    () => {
-      if (!props.fullscreenMode) fullscreenOpen.value = false
-    },
+    () => (fullscreenOpen.value = false),
   )
   function recordSocialInteraction() {
     if (!props.fullscreenMode && expanded.value) fullscreenOpen.value = true
   }
 
-  // The drawer and the page are open each by itself, and the text box that the user writes in would go with either.
+  // The drawer and the page are open each by itself, and what the user writes or has opened would go with either.
   watch(
     () => props.fullscreenMode,
-    () => isWriting.value && (expanded.value = true),
+    () => engagement.isEngaged.value && (expanded.value = true),
     { flush: 'sync' },
   )
 
@@ -55,7 +54,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
       if (covering || !fullscreenMode || before === undefined) emit('fullscreenChange', covering)
       if (!covering) return
       await nextTick()
-      if (!isWriting.value) fullscreenBack.value?.focus({ preventScroll: true })
+      if (!engagement.isCursorInComposer()) fullscreenBack.value?.focus({ preventScroll: true })
     },
     { immediate: true },
   )
@@ -71,6 +70,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
   onScopeDispose(() => emit('fullscreenChange', false))
 
   return {
+    ...engagement,
     globalEntry,
     socialPanel,
     socialHeader,

@@ -2,7 +2,6 @@ import { nextTick, onMounted, onScopeDispose, shallowRef, watch } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
 import { bridge } from '../../../core/bridge'
 import { accountEpoch } from '../../../core/data'
-import { isCursorInComposer, isWriting } from '../../composer/writing'
 import { channelOf, isActiveRoom } from './channels'
 import type { Selection } from './selection'
 
@@ -13,7 +12,7 @@ function modalClosed(): Promise<unknown> | undefined {
 }
 
 /** Serves the requests by which other screens, the tray and notices lead into the layer. */
-export function useNavigation(selection: Selection) {
+export function useNavigation(selection: Selection, isCursorInComposer: () => boolean) {
   const { section, channel, search, selectedId, expanded, current, focusRequest } = selection
   const chatPanel = shallowRef<{ focusComposer: () => unknown } | null>(null)
 
@@ -22,7 +21,7 @@ export function useNavigation(selection: Selection) {
    * the server was slow. Requests from outside the page, such as a press on a message's card, name no sender.
    */
   const isLate = ({ focusComposer, accountEpoch: sender }: SocialNavigation) =>
-    isWriting.value && isCursorInComposer() && (focusComposer || sender !== undefined)
+    selection.isEngaged.value && isCursorInComposer() && (focusComposer || sender !== undefined)
 
   function handleSocialNavigation(request: SocialNavigation) {
     // Whoever has just sent one message may already begin the next, which isn't for the conversation that opens then.

@@ -1,25 +1,13 @@
 import type { ClubMembership } from '@vostrala/api/records/session'
 import type { Friend } from '@vostrala/api/records/social'
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { ref, type Ref } from 'vue'
+import type { Ref } from 'vue'
 import type { SocialNavigation } from '../../../../bridge'
 import { socketReady, socketRequest } from '../../../core/socket'
 import { useWorkspace } from '../../../core/workspace'
 import { clearActiveRoom, setActiveRoom } from '../../../seat'
-import { isWriting, watchWriting } from '../../composer/writing'
 import { useChat } from '../../store'
-import {
-  clubRow,
-  held,
-  ME,
-  openSocial,
-  refusal,
-  row,
-  serviceRow,
-  settle,
-  signIn,
-  use,
-} from '../social.fixture'
+import { clubRow, held, ME, openSocial, refusal, row, serviceRow, settle, signIn } from '../social.fixture'
 
 vi.mock('../../../core/socket', async (original) => ({
   ...(await original<object>()),
@@ -217,15 +205,14 @@ describe('while the user writes to somebody', () => {
     const signedIn = await signIn({ ...listing(row(1), row(2)), ...answers })
     const social = await openSocial()
     social.model.selectConversation(row(1))
-    const box = document.body.appendChild(document.createElement('textarea'))
-    onTestFinished(() => box.remove())
+    const layer = document.body.appendChild(document.createElement('aside'))
+    onTestFinished(() => layer.remove())
+    const box = layer.appendChild(document.createElement('textarea'))
+    social.model.socialPanel = layer
+    box.value = '今晚'
     box.focus()
-    const draft = ref('今晚')
-    await use(() => {
-      watchWriting(ref(box), draft, () => false)
-      return {}
-    })
-    return { ...signedIn, ...social, box, draft }
+    await expect.poll(() => social.model.isEngaged).toBe(true)
+    return { ...signedIn, ...social, box }
   }
   type Scene = Awaited<ReturnType<typeof write>>
 
@@ -245,7 +232,7 @@ describe('while the user writes to somebody', () => {
     await settle()
     expect(model.current?.id).toBe(1)
     box.blur()
-    await expect.poll(() => isWriting.value).toBe(false)
+    await expect.poll(() => model.isEngaged).toBe(false)
     await settle()
     expect([model.current?.id, model.focusRequest]).toEqual([next, null])
   })

@@ -5,7 +5,6 @@ import { accountEpoch, useLatest } from '../../../core/data'
 import { useWorkspace } from '../../../core/workspace'
 import { useActiveRoom } from '../../../seat'
 import { useTransientNotice } from '../../../ui'
-import { isWriting } from '../../composer/writing'
 import { hasDraft, useChat, useRoomSocial } from '../../store'
 import { channelOf, isActiveRoom, type SocialChannel } from './channels'
 
@@ -14,7 +13,7 @@ export type Selection = ReturnType<typeof useSelection>
 
 export const folded = (text: string): string => text.toLocaleLowerCase('zh-CN')
 
-export function useSelection(expanded: Ref<boolean>) {
+export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boolean>>) {
   const chat = useChat()
   const roomSocial = useRoomSocial()
   const workspace = useWorkspace()
@@ -36,13 +35,13 @@ export function useSelection(expanded: Ref<boolean>) {
   onScopeDispose(() => notice.dismiss())
 
   /**
-   * For whatever opens unasked, or so late that the user has turned to something else: while they write, it waits until
-   * they have sent or left their message. Their own next move overtakes it.
+   * For whatever opens unasked, or so late that the user has turned to something else: it waits until they have sent or
+   * left their message, and closed what they have open. Their own next move overtakes it.
    */
   function whenFree(open: () => void) {
-    if (!isWriting.value) return open()
+    if (!isEngaged.value) return open()
     const move = moves.begin()
-    const stop = watch(isWriting, () => move.aborted || open(), { once: true, flush: 'sync' })
+    const stop = watch(isEngaged, () => move.aborted || open(), { once: true, flush: 'sync' })
     move.addEventListener('abort', stop)
   }
 
@@ -83,15 +82,15 @@ export function useSelection(expanded: Ref<boolean>) {
     return row && channelOf(row) === channel.value ? row : null
   })
 
-  /** Counts the user's own, which may lead from an ended room to the next without a change of the selection. */
+  /** How often the user has chosen: an ended room and the next are the same selection. */
   const choices = ref(0)
   /**
-   * While the user writes, only a move of the selection changes the conversation: not that its room has ended, nor that
-   * it has gone from the list.
+   * While the user is engaged, only a move of the selection changes the conversation: not that its room has ended, nor
+   * that it has gone from the list.
    */
   const stage = computed((before?: { place: string; row: Conversation | null }) => {
     const place = [accountEpoch.value, choices.value, section.value, channel.value, selectedId.value].join()
-    const kept = isWriting.value && before?.place === place ? before.row : null
+    const kept = isEngaged.value && before?.place === place ? before.row : null
     if (!kept || selected.value?.id === kept.id) return { place, row: selected.value }
     return { place, row: chat.conversations.find(({ id }) => id === kept.id) ?? kept }
   })
@@ -171,6 +170,7 @@ export function useSelection(expanded: Ref<boolean>) {
     skipInitialSelection,
     focusRequest,
     moves,
+    isEngaged,
     whenFree,
     overtakeLoad,
     visibleConversations,

@@ -34,13 +34,13 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
   const onClubsPage = computed(() => route.name === 'clubs')
 
   const layer = useLayer(props, emit, headerMinimum)
-  const selection = useSelection(layer.expanded)
+  const selection = useSelection(layer.expanded, layer.isEngaged)
   const { chat, activeRoom, section, visibleConversations } = selection
   followRoomAndClub(selection, onClubsPage, () => props.fullscreenMode)
   const stage = useStage(selection)
   listJoinedChannels(selection)
   reportPreviews(selection, stage.watchedId)
-  const navigation = useNavigation(selection)
+  const navigation = useNavigation(selection, layer.isCursorInComposer)
   const list = useConversationList(selection)
   const friends = useFriends(selection)
   const presence = useOwnPresence(selection.notice)
