@@ -266,7 +266,6 @@ describe('whatever becomes of a payment, its user hears the truth and pays once'
     controls.next.loseReply('POST /orders')
     await orderTicket()
     await page.getByRole('alert').waitFor()
-    await expect.poll(statuses).toEqual(['closed', 'closed'])
     await orderTicket()
     await see('等待支付完成')
 
@@ -279,7 +278,8 @@ describe('whatever becomes of a payment, its user hears the truth and pays once'
     controls.pay(order_no)
     await press('购买日卡')
     await see(`之前的订单 ${order_no} 已支付到账`)
-    expect(statuses()).toEqual(['closed', 'closed', 'paid'])
+    // The second is one that nobody has seen how to pay.
+    expect(statuses()).toEqual(['closed', 'pending', 'paid'])
     expect(await findFlaws(page)).toEqual([])
     await press('取消')
   })

@@ -41,7 +41,7 @@ export function createPlayerApi(send: ApiAdapter) {
     playerListMyRedeems: get<[query?: Paging], unknown>('/redeem/records'),
     playerListMyGiftCodes: get<[query?: Paging], Sent<Page<Commerce.GiftCodeBatch>>>('/gift-codes'),
     playerGetMyGiftCodes: get<[id: number], Sent<Commerce.GiftCodeBatchDetail>>('/gift-codes/{id}'),
-    playerListOrders: get<[query?: Paging], Sent<Page<Commerce.ListedOrder>>>('/orders'),
+    playerListOrders: get<[query?: Paging], unknown>('/orders'),
     playerCreateOrder: post<[body: Commerce.OrderRequest], Commerce.OrderCreated>('/orders'),
     playerGetOrder: get<[orderNo: string], Commerce.Order>('/orders/{orderNo}'),
     playerCancelOrder: post<[orderNo: string], unknown>('/orders/{orderNo}/cancel'),

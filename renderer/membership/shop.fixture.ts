@@ -64,7 +64,6 @@ export function useShop() {
         ...order('pending')(),
         pay: { qr_code: 'scan', redirect_url: gateway === 'alipay' ? 'https://pay' : undefined },
       }),
-      'GET /orders': () => ({ items: [] }),
       'GET /orders/N1': order('pending'),
       'POST /orders/N1/cancel': () => ({}),
       'GET /me/ticket-status': () => ({ ticket_balance: 3 }),

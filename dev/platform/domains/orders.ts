@@ -18,9 +18,6 @@ export function createOrders(world: World, api: Routes) {
     return order?.user_id === user.id ? order : refuse(404, 'order_not_found', '订单不存在')
   }
 
-  /** The oldest first. */
-  const ordersOf = (userId: number) => [...world.orders.values()].filter((order) => order.user_id === userId)
-
   const find = (orderNo: string) => world.orders.get(orderNo) ?? refuse(404, 'order_not_found', '订单不存在')
   /** Paid at the gateway, which hasn't told us yet. */
   const underway = new Set<string>()
@@ -112,14 +109,6 @@ export function createOrders(world: World, api: Routes) {
     return { order: { order_no: order.order_no, status: order.status }, pay: toPay }
   })
 
-  api.signedIn('GET /orders', (call, user) =>
-    call.page(
-      ordersOf(user.id)
-        .reverse()
-        .map(({ user_id: _owner, receipt: _proof, ...order }) => order),
-    ),
-  )
-
   api.signedIn('GET /orders/{orderNo}', (call, user): OrderView => {
     const { order_no, status } = own(call, user)
     return { order: { order_no, status }, ticket_balance: ticketBalance(world, user.id) }
@@ -145,7 +134,8 @@ export function createOrders(world: World, api: Routes) {
     pay,
     payLater,
     end,
-    of: ordersOf,
+    /** The user's orders, oldest first. */
+    of: (userId: number) => [...world.orders.values()].filter((order) => order.user_id === userId),
   }
 }
 

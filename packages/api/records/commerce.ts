@@ -36,12 +36,6 @@ export interface Order {
   ticket_balance?: number
 }
 
-/** An entry of the list of the user's own orders, the newest first. */
-export interface ListedOrder {
-  order_no: string
-  status: string
-}
-
 export interface OrderCreated extends Order {
   pay: { redirect_url?: string; qr_code?: string }
 }

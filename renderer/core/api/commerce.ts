@@ -84,11 +84,6 @@ export const createOrder = (order: Pick<OrderRequest, 'kind' | 'gateway'> & Part
     account_code: order.account_code || undefined,
     channel: order.channel ?? 'native',
   })
-/** The numbers of the user's newest orders. */
-export async function listOrderNumbers(): Promise<string[]> {
-  const { items } = withLists(await checkoutApi.playerListOrders({ page: 1, page_size: 20 }), 'items')
-  return items.map(({ order_no }) => order_no)
-}
 export const getOrder = (orderNo: string) => checkoutApi.playerGetOrder(orderNo)
 export async function cancelOrder(orderNo: string): Promise<void> {
   await checkoutApi.playerCancelOrder(orderNo)

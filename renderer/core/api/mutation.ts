@@ -7,6 +7,10 @@ import { findEffect, isOutcomeUnknown, lookForEffect, showTruth } from './outcom
 /** How long a change waits for the lists that show it, so that its button isn't free before they do. */
 const SHOWN_MS = 3000
 
+/** The server has looked at the change and won't have it. */
+const isRefused = (error: unknown) =>
+  error instanceof ApiError && error.status >= 400 && error.status < 500 && ![401, 429].includes(error.status)
+
 /** A view that doesn't know its id yet leaves an entry behind for which there is nothing to ask. */
 const wasAsked = ({ active, pending, state }: UseQueryEntry) =>
   active || pending !== null || state.value.status !== 'pending'
@@ -85,6 +89,8 @@ export function defineMutation<Args extends unknown[], Result>(
     const sent = late ? Promise.resolve(late.answer) : send(...args)
     const result = await sent.catch((error: unknown) => {
       if (mayBeDone(error, account)) return recover(args, error, account)
+      // What the page offered may have ended, be full or be somebody else's by now: it is to show why.
+      if (isRefused(error)) void show(undefined, args)
       throw error
     })
     doubted = undefined

@@ -1,20 +1,19 @@
 import type { Order, OrderCreated, PaymentMethod } from '@vostrala/api/records/commerce'
 import { onScopeDispose, reactive, ref, type Ref } from 'vue'
 import { api } from '../../core/api'
-import { lookForEffect } from '../../core/api/outcome'
 import { bridge } from '../../core/bridge'
 import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
-import { isRefusal } from '../refusal'
-import { fateOf, forgetOrder, showPaidOrder, useLeftOrders } from './left-orders'
+import { useEarlierOrders } from './earlier-orders'
+import { cancelOrder, fateOf, forgetOrder, keepOrder, showPaidOrder, type Fate } from './left-orders'
 import { useOrderPoll } from './order-poll'
 import { pricedClubId, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
 import type { Quote } from './quote'
 
 /*
  * quote   → paying   the user orders
- * paying  → waiting  the order exists                 → quote  it was refused, or an earlier one has been paid
+ * paying  → waiting  the order exists                 → quote  it was refused, or there is news of an earlier one
  * waiting → done     it is paid and `/me` was asked   → quote  it failed, was closed, or was abandoned in place
  */
 
@@ -26,6 +25,13 @@ interface PayPath {
 }
 
 const scanners: Record<string, string> = { alipay: '支付宝', wechat: '微信' }
+
+/** Why an order that couldn't be cancelled may still cost money. */
+const stillOwed: Partial<Record<Fate, string>> = {
+  underway: '正在确认到账',
+  open: '订单还可以付款',
+  unknown: '暂时无法确认订单状态',
+}
 
 function payPath(method: PaymentMethod, pay: OrderCreated['pay'] | undefined): PayPath {
   // An address or a code that comes with a test order could take real money.
@@ -53,12 +59,13 @@ export function useCheckout(
   /** What is being done with the waiting order; each excludes the others. */
   const work = ref<'simulating' | 'settling' | 'abandoning' | null>(null)
   const poll = useOrderPoll(() => work.value === 'abandoning')
-  const left = useLeftOrders(props)
+  const earlier = useEarlierOrders(props)
   /** The club's membership before the order. */
   let snapshot: MembershipSnapshot | undefined
   /** The order that could not be cancelled, of which the user has been told. */
   let uncancelledOrderNo = ''
 
+  const staysOpen = () => Boolean(props.inline || props.returnToQuoteOnAbandon)
   const idle = () => stage.value === 'waiting' && !work.value
   const stillWaitsFor = (number: string) =>
     !dialog.aborted && stage.value === 'waiting' && orderNo.value === number && work.value !== 'settling'
@@ -67,26 +74,24 @@ export function useCheckout(
     const { method, quantity } = quote
     const clubId = pricedClubId(props)
     error.value = ''
-    left.paidOrderNo = ''
     stage.value = 'paying'
-    await left.check({ cancel: true })
+    const mayOrder = await earlier.makeWay()
     if (dialog.aborted) return
-    // Said instead of ordering, once: the next press orders again.
-    if (left.paidOrderNo) return backToQuote('')
+    if (!mayOrder) return backToQuote('')
     snapshot = clubId ? takeSnapshot(clubId) : undefined
     try {
       if (!method) throw new Error('请选择支付方式')
-      const create = () =>
-        api.createOrder({
-          kind: props.kind,
-          club_id: clubId,
-          quantity,
-          gateway: method.gateway,
-          account_code: method.code,
-        })
-      const { order, pay } = await left.track(create, snapshot)
+      // Not looked for when its answer gets lost: nobody has seen how to pay it.
+      const { order, pay } = await api.createOrder({
+        kind: props.kind,
+        club_id: clubId,
+        quantity,
+        gateway: method.gateway,
+        account_code: method.code,
+      })
       if (dialog.aborted) return
       orderNo.value = order.order_no
+      keepOrder({ orderNo: order.order_no, kind: props.kind, clubId, before: snapshot })
       path.value = payPath(method, pay)
     } catch (failure) {
       return backToQuote(failureText(failure, '下单失败'))
@@ -171,38 +176,23 @@ export function useCheckout(
   async function abandonPayment() {
     if (!idle()) return
     const number = orderNo.value
-    const staysOpen = Boolean(props.inline || props.returnToQuoteOnAbandon)
     work.value = 'abandoning'
-    if (!staysOpen) closeCheckoutWindow()
-    const failed = await api.cancelOrder(number).then(
-      () => null,
-      (reason: unknown) => ({
-        text: `未能取消订单：${failureText(reason, '请稍后再试')}`,
-        refused: isRefusal(reason),
-      }),
-    )
-    // The money may have been on its way, or have arrived.
-    const reply = failed && (await lookForEffect(() => api.getOrder(number)))
+    if (!staysOpen()) closeCheckoutWindow()
+    const { fate, failure, reply } = await cancelOrder(number)
     work.value = null
     if (dialog.aborted) return
-    const fate = failed ? fateOf(reply) : 'over'
     if (reply && fate === 'paid') return settle(reply)
     if (fate === 'over') {
       forgetOrder(number)
       return leave('')
     }
-    // A refusal mostly means that the money is there. In place, where a second order would be offered, it is waited for.
-    const mayLeave = !(staysOpen && failed?.refused)
-    if (mayLeave && uncancelledOrderNo === number)
-      return leave('上一笔订单还没有取消，已付款时请勿重复付款。')
+    if (uncancelledOrderNo === number) return leave('上一笔订单还没有取消，已付款时请勿重复付款。')
     uncancelledOrderNo = number
-    const state = failed?.refused ? '正在确认到账' : reply ? '订单还可以付款' : '暂时无法确认订单状态'
-    const wayOut = mayLeave ? '再次点击「放弃支付」将直接离开。' : ''
-    error.value = `${failed?.text}。${state}，已付款时请勿重复付款。${wayOut}`
+    error.value = `未能取消订单：${failureText(failure, '请稍后再试')}。${stillOwed[fate]}，已付款时请勿重复付款。再次点击「放弃支付」将直接离开。`
   }
 
   function leave(warning: string) {
-    if (props.inline || props.returnToQuoteOnAbandon) return backToQuote(warning)
+    if (staysOpen()) return backToQuote(warning)
     poll.stop()
     on.close()
   }
@@ -212,7 +202,7 @@ export function useCheckout(
 
   return reactive({
     error,
-    left,
+    earlier,
     orderNo,
     path,
     testConfirmed,

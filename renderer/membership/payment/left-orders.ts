@@ -1,22 +1,21 @@
-import type { Order, OrderCreated } from '@vostrala/api/records/commerce'
-import { reactive, ref } from 'vue'
+import type { Order } from '@vostrala/api/records/commerce'
 import { api } from '../../core/api'
-import { findEffect, lookForEffect } from '../../core/api/outcome'
-import { accountState, readAccountPref, useAccount, useLatest, writeAccountPref } from '../../core/data'
+import { lookForEffect } from '../../core/api/outcome'
+import { readAccountPref, useAccount, writeAccountPref } from '../../core/data'
 import { expectMembership } from '../arriving-membership'
 import type { MembershipSnapshot } from '../membership-snapshot'
 import { isRefusal } from '../refusal'
-import { pricedClubId, type PaymentProps } from './payment-props'
+import type { PaymentKind } from './payment-props'
 
 /*
- * An order can still be paid after the client has lost sight of it: its creation or its cancel got no answer, the page
- * was loaded anew, its dialog went. It stays on a list until the user has seen how it ended. So whoever wants the same
- * goods again hears of a payment that has arrived meanwhile, and never has two orders to pay.
+ * An order can still be paid after the client has lost sight of it: its cancel got no answer, the page was loaded anew,
+ * its dialog went. It stays on this list until the user has seen how it ended.
  */
 
-interface LeftOrder {
+export interface LeftOrder {
   orderNo: string
-  goods: string
+  kind: PaymentKind
+  clubId: number | null
   placedAt: number
   /** The membership that it extends, as it was then. */
   before?: MembershipSnapshot
@@ -24,14 +23,16 @@ interface LeftOrder {
 
 const KEY = 'left-orders'
 const MOST_KEPT = 20
+/** Nobody pays it any more after this, and what was paid before is no news. */
+const KEPT_MS = 24 * 3_600_000
 
-const goodsOf = (props: PaymentProps) => `${props.kind} ${pricedClubId(props) ?? ''}`.trim()
 const userId = () => useAccount().currentUser?.id
 
+/** Those of the signed-in account. */
 export function leftOrders(): LeftOrder[] {
   try {
-    const kept: unknown = JSON.parse(readAccountPref(userId(), KEY) ?? '[]')
-    return Array.isArray(kept) ? kept : []
+    const kept = JSON.parse(readAccountPref(userId(), KEY) ?? '[]') as LeftOrder[]
+    return kept.filter(({ placedAt }) => Date.now() - placedAt < KEPT_MS)
   } catch {
     return []
   }
@@ -40,7 +41,10 @@ export function leftOrders(): LeftOrder[] {
 const keep = (orders: LeftOrder[]) =>
   writeAccountPref(userId(), KEY, JSON.stringify(orders.slice(-MOST_KEPT)))
 
-/** The user has seen how the order ended, or nobody can pay it any more. */
+export const keepOrder = (order: Omit<LeftOrder, 'placedAt'>): void =>
+  keep([...leftOrders(), { ...order, placedAt: Date.now() }])
+
+/** The user has seen how it ended, or nobody can pay it any more. */
 export const forgetOrder = (orderNo: string): void =>
   keep(leftOrders().filter((order) => order.orderNo !== orderNo))
 
@@ -54,84 +58,32 @@ export function showPaidOrder(orderNo: string): Promise<boolean> {
   return api.showPurchase()
 }
 
-/** What the server says of the order, if it can be asked. */
-export const askFate = async (orderNo: string) => fateOf(await lookForEffect(() => api.getOrder(orderNo)))
+/** `underway`: somebody is paying it right now. */
+export type Fate = 'paid' | 'underway' | 'open' | 'over' | 'unknown'
 
-/** `open` as well where nobody knows, and after `failed`: the gateway may still report the money. */
-export function fateOf(reply: Order | null | undefined): 'paid' | 'over' | 'open' {
-  const status = reply?.order?.status ?? ''
+export function fateOf(reply: Order | null | undefined): Fate {
+  const status = reply?.order?.status
+  if (!status) return 'unknown'
   if (['paid', 'partially_refunded'].includes(status)) return 'paid'
+  // `failed` is no end: the gateway may still report the money.
   return ['closed', 'refunded'].includes(status) ? 'over' : 'open'
 }
 
-/** The orders that the server knew before one whose creation got no answer, until that one is found among them. */
-const unanswered = accountState<(Omit<LeftOrder, 'orderNo'> & { known: string[] }) | null>(() => null)
+const ask = (orderNo: string) => lookForEffect(() => api.getOrder(orderNo))
 
-async function findUnanswered(): Promise<true | null> {
-  const lost = unanswered.value
-  const numbers = await api.listOrderNumbers()
-  if (!lost || unanswered.value !== lost) return true
-  const { known, ...order } = lost
-  const found = numbers.filter((orderNo) => !known.includes(orderNo))
-  if (!found.length) return null
-  keep([...leftOrders(), ...found.map((orderNo) => ({ orderNo, ...order }))])
-  unanswered.value = null
-  return true
-}
+export const askFate = async (orderNo: string): Promise<Fate> => fateOf(await ask(orderNo))
 
-/** The orders that were left for the same goods. */
-export function useLeftOrders(props: PaymentProps) {
-  const owner = useLatest().begin()
-  /** One of them that has been paid, of which the user hears here first. */
-  const paidOrderNo = ref('')
-  let running: Promise<void> = Promise.resolve()
-
-  async function follow({ orderNo }: LeftOrder, cancel: boolean) {
-    const cancelled = cancel && (await lookForEffect(() => api.cancelOrder(orderNo).then(() => true)))
-    const fate = cancelled ? 'over' : await askFate(orderNo)
-    if (owner.aborted || fate === 'open') return
-    if (fate === 'paid') {
-      paidOrderNo.value = orderNo
-      void showPaidOrder(orderNo)
-    }
-    forgetOrder(orderNo)
+/** Cancels an order if that is still possible, else says what has become of it. */
+export async function cancelOrder(
+  orderNo: string,
+): Promise<{ fate: Fate; failure?: unknown; reply?: Order | null }> {
+  try {
+    await api.cancelOrder(orderNo)
+    return { fate: 'over' }
+  } catch (failure) {
+    const reply = await ask(orderNo)
+    const fate = fateOf(reply)
+    // An order that can be paid can be cancelled, unless its money is on the way.
+    return { fate: fate === 'open' && isRefusal(failure) ? 'underway' : fate, failure, reply }
   }
-
-  async function look(cancel: boolean) {
-    if (unanswered.value) await findEffect(findUnanswered)
-    if (owner.aborted) return
-    const goods = goodsOf(props)
-    await Promise.all(
-      leftOrders()
-        .filter((order) => order.goods === goods)
-        .map((order) => follow(order, cancel)),
-    )
-  }
-
-  /** Settles when it is known what became of them, as far as the server says. */
-  const check = ({ cancel }: { cancel: boolean }) => (running = running.then(() => look(cancel)))
-
-  /** Keeps the order that `create` makes on the list, even if only the server knows its number. */
-  async function track(
-    create: () => Promise<OrderCreated>,
-    before?: MembershipSnapshot,
-  ): Promise<OrderCreated> {
-    const order = { goods: goodsOf(props), placedAt: Date.now(), before }
-    const known = await lookForEffect(api.listOrderNumbers)
-    try {
-      const created = await create()
-      // From here on the list has this one too, which must not be taken for the lost one.
-      unanswered.value = null
-      keep([...leftOrders(), { orderNo: created.order.order_no, ...order }])
-      return created
-    } catch (failure) {
-      if (known && !owner.aborted && !isRefusal(failure)) {
-        unanswered.value = { ...order, known }
-        void check({ cancel: true })
-      }
-      throw failure
-    }
-  }
-
-  return reactive({ paidOrderNo, check, track })
 }

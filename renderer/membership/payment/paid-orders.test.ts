@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { useAccount } from '../../core/data'
 import { appRouter, order, pass, press, text, useShop } from '../shop.fixture'
 import PaidOrderNotice from './PaidOrderNotice.vue'
 import PaymentDialog from './PaymentDialog.vue'
@@ -38,4 +39,17 @@ test('an old order is asked for when the user comes back, and not all the time',
   window.dispatchEvent(new Event('focus'))
   await pass(60_000)
   expect(asked()).toBe(before + 2)
+})
+
+test('only the account that paid is told', async () => {
+  const dialog = await shop.show(PaymentDialog, { kind: 'ticket' })
+  await press('去支付 ¥1.10')
+  dialog.unmount()
+  shop.answers['GET /orders/N1'] = order('paid')
+  await shop.show(PaidOrderNotice, {}, [appRouter()])
+  expect(text()).toContain('订单 N1 已支付到账')
+  await shop.switchAccount()
+  useAccount().currentUser = { id: 99 } as never
+  await pass(10_000)
+  expect(text()).toBe('')
 })

@@ -1,54 +1,54 @@
-import { ref, watch } from 'vue'
-import { accountEpoch, useLatest } from '../../core/data'
+import { shallowRef, watch } from 'vue'
+import { accountEpoch, accountSignal } from '../../core/data'
 import { pollWhileVisible } from '../../ui'
 import { paymentRunning } from '../payment-running'
 import { onWindowFocus } from '../window-focus'
-import { askFate, forgetOrder, leftOrders, showPaidOrder } from './left-orders'
+import { askFate, forgetOrder, leftOrders, showPaidOrder, type LeftOrder } from './left-orders'
 
 const LOOK_MS = 10_000
-/** After this nobody is likely to be paying any more: the order is asked for once, whenever the user comes back. */
+/** After this nobody is likely to be paying any more: the order is asked for only when the user comes back. */
 const LIKELY_MS = 15 * 60_000
 
 /** Finds, one at a time, the orders that were paid after the client had lost sight of them. */
 export function usePaidOrders(isShown: (orderNo: string) => boolean) {
-  const paidOrderNo = ref('')
-  const latest = useLatest()
-  const asked = new Set<string>()
+  const paidOrder = shallowRef<LeftOrder | null>(null)
+  let looking = false
 
-  const isWorthAsking = ({ orderNo, placedAt }: { orderNo: string; placedAt: number }) =>
-    !isShown(orderNo) && (Date.now() - placedAt < LIKELY_MS || !asked.has(orderNo))
-
-  async function look() {
-    const orders = leftOrders()
-    const unread = orders.some(({ orderNo }) => orderNo === paidOrderNo.value)
-    if (!unread) paidOrderNo.value = ''
-    // The order of a running payment is followed by its own dialog.
-    if (unread || paymentRunning.value) return
-    const run = latest.begin()
-    for (const { orderNo } of orders.filter(isWorthAsking)) {
-      const fate = await askFate(orderNo)
-      if (run.aborted || paymentRunning.value) return
-      asked.add(orderNo)
-      if (fate === 'over') forgetOrder(orderNo)
-      if (fate !== 'paid') continue
-      paidOrderNo.value = orderNo
-      void showPaidOrder(orderNo)
-      return
+  async function findPaid(orders: LeftOrder[]): Promise<LeftOrder | undefined> {
+    const account = accountSignal()
+    for (const order of orders) {
+      const fate = await askFate(order.orderNo)
+      // The order of a payment that runs now is followed by its own dialog.
+      if (account.aborted || paymentRunning.value) return
+      if (fate === 'paid') return order
+      if (fate === 'over') forgetOrder(order.orderNo)
     }
   }
 
-  pollWhileVisible(look, LOOK_MS)
-  watch(paymentRunning, () => void look())
-  onWindowFocus(() => {
-    asked.clear()
-    void look()
-  })
-  watch(accountEpoch, () => (paidOrderNo.value = ''), { flush: 'sync' })
+  async function look(longest = Infinity) {
+    const orders = leftOrders()
+    // The user may have read of it elsewhere.
+    if (!orders.some(({ orderNo }) => orderNo === paidOrder.value?.orderNo)) paidOrder.value = null
+    if (paidOrder.value || looking || paymentRunning.value) return
+    looking = true
+    const found = await findPaid(
+      orders.filter(({ orderNo, placedAt }) => !isShown(orderNo) && Date.now() - placedAt < longest),
+    )
+    looking = false
+    if (!found) return
+    paidOrder.value = found
+    void showPaidOrder(found.orderNo)
+  }
+
+  void look()
+  onWindowFocus(() => void look())
+  pollWhileVisible(() => look(LIKELY_MS), LOOK_MS)
+  watch(accountEpoch, () => (paidOrder.value = null), { flush: 'sync' })
 
   function read() {
-    forgetOrder(paidOrderNo.value)
+    if (paidOrder.value) forgetOrder(paidOrder.value.orderNo)
     void look()
   }
 
-  return { paidOrderNo, read }
+  return { paidOrder, read }
 }

@@ -246,18 +246,6 @@ describe('abandoning', () => {
   })
 
   test.each([
-    ['closes a dialog of its own', {}, 1],
-    ['offers no second order in place', { inline }, 0],
-  ])('again after a refusal %s', async (_case, props, closed) => {
-    shop.answers['POST /orders/N1/cancel'] = refusal('不能取消')
-    const { onClose } = await waiting(props)
-    await press('放弃支付')
-    await press('放弃支付')
-    expect(onClose).toHaveBeenCalledTimes(closed)
-    expect(text()).not.toContain('去支付')
-  })
-
-  test.each([
     ['is paid', order('paid'), '支付成功', 0],
     ['is over', order('closed'), '', 1],
     ['can still be paid', order('pending'), '订单还可以付款', 0],
@@ -272,10 +260,12 @@ describe('abandoning', () => {
   })
 
   test.each([
-    ['closes the dialog', {}, 1],
-    ['leads back to the quote', { returnToQuoteOnAbandon: true }, 0],
-  ])('once more after a lost cancel %s', async (_case, props, closed) => {
-    shop.answers['POST /orders/N1/cancel'] = lostReply
+    ['lost', 'closes the dialog', lostReply, {}, 1],
+    ['refused', 'closes the dialog', refusal('订单已支付'), {}, 1],
+    ['lost', 'leads back to the quote', lostReply, { returnToQuoteOnAbandon: true }, 0],
+    ['refused', 'leads back to the quote', refusal('订单已支付'), { inline }, 0],
+  ])('once more after the cancel was %s %s', async (_how, _where, cancel, props, closed) => {
+    shop.answers['POST /orders/N1/cancel'] = cancel
     const { onClose } = await waiting(props)
     await press('放弃支付')
     await press('放弃支付')
@@ -312,37 +302,37 @@ describe('an order of which the client has lost sight', () => {
     expect(orders()).toBe(2)
   })
 
-  test('is told even if the money came just before the press', async () => {
+  test.each([
+    ['came just before the press', 'paid', '之前的订单 N1 已支付到账'],
+    ['is on its way', 'pending', '之前的订单 N1 正在确认到账'],
+  ])('is told once, instead of ordering, when the money %s', async (_case, status, said) => {
     await leaveOne()
     await open()
     Object.assign(shop.answers, {
       'POST /orders/N1/cancel': refusal('订单已支付'),
-      'GET /orders/N1': order('paid'),
+      'GET /orders/N1': order(status),
     })
     await press('去支付')
-    expect(text()).toContain('之前的订单 N1 已支付到账')
+    expect(text()).toContain(said)
     expect(orders()).toBe(1)
     await press('去支付')
     expect(orders()).toBe(2)
   })
 
-  test.each([
-    ['is cancelled at once', () => ({}), false],
-    ['is told when it is paid', refusal('订单已支付'), true],
-  ])('because its creation got no answer %s', async (_case, cancel, paid) => {
-    const listed = [{ order_no: 'N0' }]
-    Object.assign(shop.answers, {
-      'GET /orders': () => ({ items: listed }),
-      'POST /orders': () => {
-        listed.unshift({ order_no: 'N1' })
-        return lostReply()
-      },
-      'POST /orders/N1/cancel': cancel,
-      'GET /orders/N1': order('paid'),
-    })
+  test('keeps nobody waiting for long when the server is silent', async () => {
+    await leaveOne()
+    Object.assign(shop.answers, { 'POST /orders/N1/cancel': never, 'GET /orders/N1': never })
     await waiting()
-    expect([cancels(), text().includes('之前的订单 N1 已支付到账')]).toEqual([1, paid])
-    expect(control('去支付').disabled).toBe(false)
+    await pass(10_000)
+    expect(orders()).toBe(2)
+  })
+
+  test('is no news after a day', async () => {
+    await leaveOne()
+    await pass(25 * 3_600_000)
+    shop.answers['GET /orders/N1'] = order('paid')
+    await open()
+    expect(text()).not.toContain('N1')
   })
 })
 

@@ -1,7 +1,7 @@
 import { computed, onMounted, reactive, ref, watch } from 'vue'
 import { featureFlags, onResourceChange, useAccount } from '../../core/data'
+import { pollWhileVisible } from '../../ui'
 import { usePaymentRunning } from '../payment-running'
-import { onWindowFocus } from '../window-focus'
 import { useCheckout } from './checkout'
 import { useCodeRedemption } from './code-redemption'
 import { goods, type PaymentPaid, type PaymentProps, type PaymentStage } from './payment-props'
@@ -59,12 +59,11 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
     if (!realnameRequired.value) checkout.error = ''
   }
 
-  function lookAtLeftOrders() {
-    if (stage.value === 'quote' && checkoutEnabled.value) void checkout.left.check({ cancel: false })
+  function lookAtEarlierOrders() {
+    if (stage.value === 'quote' && checkoutEnabled.value) void checkout.earlier.look()
   }
-  onMounted(lookAtLeftOrders)
-  // The user may have paid on the phone meanwhile.
-  onWindowFocus(lookAtLeftOrders)
+  // The user may pay one on the phone meanwhile.
+  pollWhileVisible(lookAtEarlierOrders, 10_000)
 
   onMounted(quote.loadQuote)
   onResourceChange(['pricing', 'club-pricing', 'ticket-status'], () => {

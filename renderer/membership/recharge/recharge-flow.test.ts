@@ -1,10 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { featureFlags } from '../../core/data'
+import { expectMembership } from '../arriving-membership'
+import { takeSnapshot } from '../membership-snapshot'
 import {
   appRouter,
   at,
   clubList,
   control,
+  DAY,
   fill,
   held,
   offer,
@@ -55,6 +58,15 @@ test('with nothing to offer it neither asks for fees nor goes on', async () => {
   await open()
   await pick('1号')
   expect([control('继续').disabled, shop.sent('GET /clubs/1/pricing')]).toEqual([true, []])
+})
+
+test('a membership that was paid for is told as long as the account shows the old one', async () => {
+  expectMembership(takeSnapshot(1))
+  await open()
+  expect(text()).toContain('会员正在到账，无需重复充值')
+  shop.hold({ club_id: 1, access_until: at(DAY) })
+  await pass()
+  expect(text()).toContain('会员有效期至')
 })
 
 test("tickets lead to a receipt, which stays until the club's page has opened", async () => {
