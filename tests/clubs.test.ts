@@ -125,12 +125,25 @@ test('who renews reads the receipt while the account lags behind, and hears of t
 
 test('the last one in a gathering is asked before it goes; who is banned is offered nothing more', async () => {
   await page.getByRole('link', { name: '俱乐部' }).click()
-  controls().clubs.planGathering(MASONS, me, { starts_at: new Date(Date.now() + 3_600_000).toISOString() })
-  await button('刷新组局列表').click()
   const gathering = page.getByRole('listitem').filter({ hasText: '临时起意' })
-  await gathering.getByRole('button', { name: '退出' }).click()
-  await dialog('解散这局？').getByRole('button', { name: '解散本局' }).click()
+  async function leaveTheLastOne() {
+    const starts_at = new Date(Date.now() + 3_600_000).toISOString()
+    const id = controls().clubs.planGathering(MASONS, teammates[0]!.userId, {
+      starts_at,
+      people: new Set([me]),
+    })
+    await button('刷新组局列表').click()
+    await gathering.getByRole('button', { name: '退出' }).click()
+    await dialog('解散这局？').waitFor()
+    return id
+  }
+  await leaveTheLastOne()
+  await button('解散本局').click()
   await gathering.waitFor({ state: 'detached' })
+  // Once it has begun there is nothing left to ask.
+  controls().clubs.startGathering(await leaveTheLastOne())
+  controls().push(me, { type: 'push.resources', domains: ['club-gatherings'] })
+  await dialog('解散这局？').waitFor({ state: 'detached' })
 
   controls().clubs.ban(MASONS, me)
   await page.getByText('账号受限 · 你已被这家俱乐部封禁，不能在它名下开房').waitFor()

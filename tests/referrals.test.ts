@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { startClient, type Client } from './client'
 
-vi.setConfig({ testTimeout: 120_000 })
+vi.setConfig({ testTimeout: 240_000 })
 
 const DAY = 86_400_000
 

@@ -109,18 +109,6 @@ test('a room that could not be read is asked again, and leaving it ends the alar
   expect(shown()).toEqual([2, '5 分钟'])
 })
 
-test('a user in a dialog is warned after it, unless they have turned to the game', async () => {
-  const dialog = document.body.appendChild(document.createElement('dialog'))
-  const focus = vi.spyOn(document, 'hasFocus').mockReturnValue(true)
-  page.hold(member(1, 8))
-  await enter({})
-  expect([shown(), played]).toEqual([undefined, []])
-  focus.mockReturnValue(false)
-  await pass(20_000)
-  expect([shown(), played]).toEqual([[1, '10 分钟'], ['10']])
-  dialog.remove()
-})
-
 test('that the membership has ended stays until it is read, and leads to its own club', async () => {
   page.hold(member(2, 1))
   const clubs = [{ id: 2, access_until: at(MINUTE) }]

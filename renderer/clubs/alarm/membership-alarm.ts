@@ -7,7 +7,6 @@ import { clubEntry } from '../../core/directories'
 import { cachedRef, fetchResource } from '../../core/resources'
 import { refreshMe } from '../../core/session'
 import { isMembershipArriving } from '../../membership'
-import { isUserOccupied } from '../../ui'
 import { playAlarmSound, stopAlarmSound } from './alarm-sound'
 import { dueWarning, lastingMembership } from './due-warning'
 
@@ -44,9 +43,6 @@ function clearAlarm() {
   stopAlarmSound()
 }
 
-/** A dialog that was left open keeps nobody from hearing it who has turned to the game. */
-const isUserBusyHere = () => document.hasFocus() && isUserOccupied()
-
 function evaluate({ event_id, club_id }: RoomDetail) {
   // Neither an event's players nor a club's staff need a membership to stay.
   if (event_id != null || isClubStaff(club_id)) return clearAlarm()
@@ -56,8 +52,8 @@ function evaluate({ event_id, club_id }: RoomDetail) {
   const told = membershipAlarm.value
   if (told && told.expiresAt !== lastingMembership(memberships)?.access_until) clearAlarm()
   const due = dueWarning(memberships, Date.now(), fired)
-  // A renewal on its way takes the warning's ground away.
-  if (!due || isUserBusyHere() || isMembershipArriving(due.membership.club_id)) return
+  // Who has just renewed needs no warning, although the account doesn't show it yet.
+  if (!due || isMembershipArriving(due.membership.club_id)) return
   // Before the sound, so that whatever fails after this doesn't repeat it every 20 seconds.
   addFired(due.key)
   playAlarmSound(due.sound)

@@ -36,6 +36,13 @@ function createScreen(notice: NoticeSlot) {
   const invitingClub = ref(0)
   /** The user is the last one in it, and is asked before it goes. */
   const dissolving = shallowRef<ClubGathering | null>(null)
+  watch(
+    () => club.clubGatherings,
+    // It may begin or be cancelled while the user is still asked.
+    (listed) => {
+      if (!listed?.some(({ id }) => id === dissolving.value?.id)) dissolving.value = null
+    },
+  )
   const viewingPlayer = ref(0)
   watch(
     () => club.features?.club_referrals,

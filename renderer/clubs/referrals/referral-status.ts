@@ -2,7 +2,7 @@ import { computed, reactive, ref } from 'vue'
 import { api } from '../../core/api'
 import { accountState, featureFlags } from '../../core/data'
 import { cachedRef, useResource } from '../../core/resources'
-import { repeatWhile } from '../repeat-while'
+import { repeatWhile } from './repeat-while'
 
 /** The claim dialog, which `ReferralPrompt` hosts, is open. */
 export const referralDialogOpen = accountState(() => false)

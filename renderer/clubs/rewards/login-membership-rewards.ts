@@ -27,24 +27,28 @@ export function useLoginMembershipRewards() {
   const refresh = () => void refreshResources(['login-membership-rewards'])
   onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && refresh()))
 
-  const next = computed(() => rewardNotices(data.value).find(({ key }) => !acknowledged.value.has(key)))
+  const unread = computed(() => rewardNotices(data.value).filter(({ key }) => !acknowledged.value.has(key)))
+  /** The one that is being read keeps its place when others come. */
+  const current = computed<RewardNotice | undefined>(
+    (last) => unread.value.find(({ key }) => key === last?.key) ?? unread.value[0],
+  )
   const latest = useLatest()
   const busy = ref(false)
 
-  /**
-   * Settles once the server knows that the user has seen the notice, with whether anybody still waits for that. It may
-   * not be told: at worst the server announces the gift once more at the next start.
-   */
-  async function acknowledge({ key, ack }: RewardNotice): Promise<boolean> {
+  /** Gives the notice that the user has read, if they still wait for what comes after it. */
+  async function dismiss(): Promise<RewardNotice | undefined> {
+    const notice = current.value
+    if (!notice || busy.value) return
     const step = latest.begin()
     busy.value = true
-    await inTime(api.playerAcknowledgeLoginMembershipRewards(ack), LONGEST_WAIT_MS).catch(() => {})
+    // A server that can't be told announces the gift once more at the next start; the user isn't held up for that.
+    await inTime(api.playerAcknowledgeLoginMembershipRewards(notice.ack), LONGEST_WAIT_MS).catch(() => {})
     busy.value = false
-    if (step.aborted) return false
-    acknowledged.value.add(key)
+    if (step.aborted) return
+    acknowledged.value.add(notice.key)
     void refetch()
-    return true
+    return notice
   }
 
-  return reactive({ next, busy, acknowledge })
+  return reactive({ current, busy, dismiss })
 }

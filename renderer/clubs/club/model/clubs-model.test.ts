@@ -140,9 +140,6 @@ describe('a renewal', () => {
     expect([model.awaitedMembership?.goal, model.buyingClub]).toEqual(['subscribe', null])
     model.offerMembership()
     expect([model.awaitedMembership, model.buyingClub?.id]).toEqual([null, 1])
-    served.tell(member(1))
-    await pass(10_000)
-    expect(model.membershipArriving).toBe(false)
   })
 })
 
@@ -251,6 +248,17 @@ test('a sign-up that was told as failed isn’t any more once the list shows it'
   joined_by_me = true
   await model.gatheringsQuery.refetch()
   expect(model.channelError).toBe('')
+})
+
+test('who comes too late for a gathering hears so, and sees that it is full', async () => {
+  let joined = 1
+  served.answers['GET /clubs/1/gatherings'] = () => ({ items: [{ id: 1, starts_at: at(DAY), joined }] })
+  await visit()
+  joined = 2
+  served.answers['POST /clubs/1/gatherings/1/join'] = refusal('这局已经满员')
+  await model.joinGathering(1)
+  await pass()
+  expect([model.channelError, model.clubGatherings[0]?.joined]).toEqual(['这局已经满员', 2])
 })
 
 test('a gathering leaves the list at its start, without being asked for again', async () => {

@@ -13,7 +13,6 @@ import {
 } from '../../../membership'
 import { useClubRoomAccess } from '../../../rooms'
 import { failureText } from '../../../ui'
-import { repeatWhile } from '../../repeat-while'
 import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
 
@@ -31,9 +30,6 @@ interface MembershipIntent {
   club: Club
   goal: Goal
 }
-
-/** How often the page looks for a membership that the account doesn't show yet. */
-const LOOK_MS = 10_000
 
 export type MembershipFlow = ReturnType<typeof useMembership>
 
@@ -59,8 +55,6 @@ export function useMembership(
   watch(joinedClub, () => page.membershipActive() && forgetPurchase())
 
   const membershipArriving = computed(() => isMembershipArriving(clubId.value))
-  const lookForMembership = () => void api.refreshMe().catch(() => {})
-  repeatWhile(() => membershipArriving.value, lookForMembership, LOOK_MS)
 
   function closeMembership() {
     intent.value = awaitedMembership.value = null
@@ -96,9 +90,8 @@ export function useMembership(
 
   function want(goal: Goal) {
     if (!begin(goal)) return
-    if (!membershipArriving.value) return offerMembership()
-    awaitedMembership.value = intent.value
-    lookForMembership()
+    if (membershipArriving.value) awaitedMembership.value = intent.value
+    else offerMembership()
   }
   watch(
     () => featureFlags.ticket_usage,

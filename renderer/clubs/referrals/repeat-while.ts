@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { windowVisible } from '../ui'
+import { windowVisible } from '../../ui'
 
 /** Runs the task every `intervalMs` while it is wanted and the window is shown, until the caller's scope ends. */
 export function repeatWhile(isWanted: () => boolean, task: () => unknown, intervalMs: number): void {
