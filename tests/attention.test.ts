@@ -41,6 +41,23 @@ test('who writes in a dialog keeps it, whatever is pressed beside it or happens 
   await expect.poll(() => page.getByText(/你的组局已开房|刚打开的链接/).count()).toBe(0)
 })
 
+test('in a narrow window a chat over the page stays until the user goes to another page, and then gives way', async () => {
+  await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
+  await page.setViewportSize({ width: 480, height: 800 })
+  await button('打开社交').click()
+  controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
+  await button('进入房间').click()
+  await page.waitForURL('**#/room/7')
+  await button('返回大厅').click()
+
+  await button('打开社交').click()
+  await button('返回主界面').waitFor()
+  await client.startAgain(['vostrala://event/spring-cup'])
+  await page.waitForURL('**#/events/spring-cup')
+  await page.getByRole('link', { name: '俱乐部', exact: true }).click()
+  await page.waitForURL('**#/clubs*')
+})
+
 test('a code on the clipboard waits until a dialog is closed', async () => {
   await go('/profile')
   await button('上传诊断信息').click()

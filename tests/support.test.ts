@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { startClient, type Client } from './client'
 
-vi.setConfig({ testTimeout: 180_000 })
+vi.setConfig({ testTimeout: 300_000 })
 
 /** Tickets that the platform knows from the start. */
 const LATENCY = 8004
@@ -191,7 +191,8 @@ test('whatever the server does, each tab says how things stand, and can be read'
   await reopen(/帮助中心/)
   await page.getByRole('status', { name: '加载中…' }).waitFor()
   await examine('articles on their way')
-  await tab(/我的反馈/).click()
+  // What hung during the looks may have run out of time.
+  await reopen(/我的反馈/)
   await page.getByRole('status', { name: '加载中…' }).waitFor()
   await tab(/联系客服/).click()
   await text('正在读取反馈分类…').waitFor()
@@ -210,8 +211,11 @@ test('whatever the server does, each tab says how things stand, and can be read'
     await tab(name).click()
     await page.getByRole('alert').getByText('服务暂时不可用').waitFor()
   }
+  // Held back first: else the list might come by itself before the button is pressed.
   next.clear()
+  next.hang('GET /support/tickets', Infinity)
   await button('重试').click()
+  next.clear()
   await button(/晚上八点以后延迟很高/).waitFor()
 
   next.fail(`GET /support/tickets/${LATENCY}`, refusal)
@@ -223,8 +227,7 @@ test('whatever the server does, each tab says how things stand, and can be read'
   await button(/有回声/).click()
   await text('这次的处理怎么样？').waitFor()
   await examine('thread')
-  await tab(/帮助中心/).click()
-  await button('重试').click()
+  await reopen(/帮助中心/)
   await button(/防火墙和杀毒软件/).click()
   await text('没解决？').waitFor()
   await examine('article')

@@ -21,6 +21,10 @@ vi.mock('../voice', async (original) => ({
   useVoice: () => ({ phoneVoiceOpen: false }),
 }))
 vi.mock('./software-tour', () => ({ offerSoftwareTour: () => {} }))
+// Loaded later: on a busy machine that would be after the last test.
+vi.mock('./shell/FrameNews.vue', () => ({ __esModule: true, default: { render: () => null } }))
+vi.mock('./shell/FrameBanners.vue', () => ({ __esModule: true, default: { render: () => null } }))
+vi.mock('./shell/MedalAwardNotice.vue', () => ({ __esModule: true, default: { render: () => null } }))
 
 let width = 1200
 let router: Router
@@ -46,9 +50,7 @@ async function show(path = '/lobby') {
         TitleBar: { template: titleBar },
         SideNav: { template: '<nav />' },
         ...Object.fromEntries(
-          ['FrameBanners', 'LoginMembershipRewardPrompt', 'PendingRatingPrompt', 'UpdateNotice'].map(
-            (name) => [name, true],
-          ),
+          ['LoginMembershipRewardPrompt', 'PendingRatingPrompt', 'UpdateNotice'].map((name) => [name, true]),
         ),
       },
     },

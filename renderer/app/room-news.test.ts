@@ -7,7 +7,7 @@ import { api } from '../core/api'
 import { useAccount } from '../core/data'
 import { applyActiveRoomPush, exitingRoom, setActiveRoom, startLeaseWatch } from '../seat'
 import { leaseFor, pass, stateOf, useTestNetwork } from '../seat/network.fixture'
-import { frameNotice } from './frame-notice'
+import { frameNotice } from '../ui'
 import { tellRoomNews } from './room-news'
 
 const ME = 1
@@ -70,6 +70,24 @@ test('a reason that can not be asked for yet is told later, and is history once 
   setActiveRoom({ id: 7, title: '矿洞' })
   await pass()
   expect(texts()).toEqual([])
+})
+
+test('each lost seat has its word, however late, unless the user is back in it', async () => {
+  let answer: (rooms: Partial<RecentRoom>[]) => void
+  stays.mockReturnValue(new Promise((resolve) => (answer = resolve)))
+  for (const id of [7, 8, 9]) {
+    setActiveRoom({ id, title: '矿洞' })
+    applyActiveRoomPush({ type: 'push.net.revoked', room_id: id })
+    await pass()
+  }
+  setActiveRoom({ id: 9, title: '矿洞' })
+  answer!([
+    { id: 7, status: 'closed', closed_reason: '已到期' },
+    { id: 8, kicked_at: ten },
+    { id: 9, status: 'closed', closed_reason: '主机故障' },
+  ])
+  await pass()
+  expect(texts().toSorted()).toEqual(['你被移出房间', '已到期'])
 })
 
 test("nothing is said of the user's own exit, nor twice on the page of a closed room", async () => {

@@ -1,11 +1,12 @@
 import { ApiError } from '@vostrala/api/error'
 import { effectScope, watch } from 'vue'
 import type { Router } from 'vue-router'
-import { sleepUntil, useLatest } from '../core/data'
+import { accountSignal, sleepUntil } from '../core/data'
 import { fetchResource } from '../core/resources'
 import { useSession } from '../core/session'
+import { isPageCovered } from '../navigation'
 import { lostSeat, unstoppedRoomId, useActiveRoom, useOverlay } from '../seat'
-import { frameNotice } from './frame-notice'
+import { frameNotice } from '../ui'
 
 const RETRY_MS = 30_000
 /** A room that closes ends its members' stays, and the server notes the two one after the other. */
@@ -27,14 +28,14 @@ async function findReason(roomId: number): Promise<string> {
   return leftBefore || isHost ? '' : CLOSED_TEXT
 }
 
-async function reasonOnceKnown(roomId: number, run: AbortSignal): Promise<string> {
-  while (!run.aborted) {
+async function reasonOnceKnown(roomId: number, end: AbortSignal): Promise<string> {
+  while (!end.aborted) {
     try {
       return await findReason(roomId)
     } catch (failure) {
       const isRefusal = failure instanceof ApiError && failure.status < 500 && failure.status !== 429
       if (isRefusal) return ''
-      await sleepUntil(Date.now() + RETRY_MS, run)
+      await sleepUntil(Date.now() + RETRY_MS, end)
     }
   }
   return ''
@@ -46,14 +47,12 @@ async function reasonOnceKnown(roomId: number, run: AbortSignal): Promise<string
  */
 export function tellRoomNews(router: Router): () => void {
   const { activeRoom } = useActiveRoom()
-  const latest = useLatest()
+  const stopped = new AbortController()
 
   const isOnPage = (roomId: number) => {
     const { name, params } = router.currentRoute.value
     return name === 'room' && Number(params.id) === roomId
   }
-  /** In a narrow window the chat lies over the page. */
-  const isPageCovered = () => document.querySelector('main')?.closest('[inert]') != null
 
   const scope = effectScope(true)
   scope.run(() => {
@@ -62,12 +61,15 @@ export function tellRoomNews(router: Router): () => void {
     watch(lostSeat, async (lost) => {
       if (!lost) return
       const { roomId, closedReason } = lost
-      const run = latest.begin()
+      // Each lost seat has its word, also when the next one goes before the reason is known.
+      const end = AbortSignal.any([stopped.signal, accountSignal()])
       const text =
-        closedReason === undefined ? await reasonOnceKnown(roomId, run) : closedReason || CLOSED_TEXT
+        closedReason === undefined ? await reasonOnceKnown(roomId, end) : closedReason || CLOSED_TEXT
       // The page of a closed room says so itself.
       const isRead = text !== KICKED_TEXT && isOnPage(roomId) && !isPageCovered()
-      if (!run.aborted && !isRead) frameNotice.show(text, { tone: 'warning', about: `lost seat ${roomId}` })
+      const isBack = activeRoom.value?.id === roomId
+      if (!end.aborted && !isRead && !isBack)
+        frameNotice.show(text, { tone: 'warning', about: `lost seat ${roomId}` })
     })
     watch(activeRoom, (room) => room && frameNotice.withdraw(`lost seat ${room.id}`))
 
@@ -82,7 +84,7 @@ export function tellRoomNews(router: Router): () => void {
     )
   })
   return () => {
-    latest.end()
+    stopped.abort()
     scope.stop()
   }
 }

@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { nextTick } from 'vue'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { clearActiveRoom, setActiveRoom } from '../seat'
-import { finishRoomOnboarding, roomOnboardingContext, startRoomOnboarding } from '../teaching'
+import { finishRoomOnboarding, startRoomOnboarding } from '../teaching'
 import { leadTourBack } from './room-tour'
 
 const router = createRouter({
@@ -22,7 +22,6 @@ test.each<[string, string, () => unknown, string]>([
   onTestFinished(leadTourBack(router))
   await router.push(from)
   setActiveRoom({ id: 7, title: '矿洞' })
-  roomOnboardingContext.value = { roomId: 7, memberIds: [1], canLaunch: true }
   startRoomOnboarding(1)
   await nextTick()
   meanwhile()

@@ -1,16 +1,15 @@
 import type { RouteLocationRaw, Router } from 'vue-router'
 import { paymentRunning } from '../membership'
-import { isUserOccupied } from '../ui'
-import { frameNotice } from './frame-notice'
+import { isPageCovered, turnToPage } from '../navigation'
+import { frameNotice, isUserOccupied } from '../ui'
 
-/**
- * Takes the user to a page that nothing on their screen asked for. Who is in the middle of something there keeps it,
- * and is offered the way in these words.
- */
-export function visitUnasked(router: Router, page: RouteLocationRaw, offer: string, label: string): void {
+const isInSight = (router: Router, path: string) =>
+  path === router.currentRoute.value.path && !isPageCovered()
+
+/** Offers the way to a page in these words, wherever the user is. */
+export function offerPage(router: Router, page: RouteLocationRaw, offer: string, label: string): void {
   const { path } = router.resolve(page)
-  if (path === router.currentRoute.value.path) return
-  const visit = () => void router.push(page).catch(() => {})
+  if (isInSight(router, path)) return
 
   function propose(text: string) {
     // The same words may have led elsewhere before.
@@ -18,9 +17,24 @@ export function visitUnasked(router: Router, page: RouteLocationRaw, offer: stri
     if (outdated) frameNotice.dismiss(outdated.id)
     frameNotice.show(text, { tone: 'info', stays: true, about: path, action: { label, run } })
   }
-  // A payment ends by its own buttons alone, and would go with this page.
-  const run = () => (paymentRunning.value ? propose(`${offer}，请先完成或放弃支付`) : visit())
+  function run() {
+    turnToPage()
+    // A payment ends by its own buttons alone, and would go with this page.
+    if (paymentRunning.value) propose(`${offer}，请先完成或放弃支付`)
+    else void router.push(page).catch(() => {})
+  }
+  propose(offer)
+}
 
-  if (isUserOccupied(document.querySelector('main'))) propose(offer)
-  else visit()
+/**
+ * Takes the user to a page that nothing on their screen asked for. Who is in the middle of something there keeps it,
+ * and is offered the way.
+ */
+export function visitUnasked(router: Router, page: RouteLocationRaw, offer: string, label: string): void {
+  if (isInSight(router, router.resolve(page).path)) return
+  // A chat beside the page stays open, whatever is written there.
+  const affected = isPageCovered() ? null : document.querySelector('main')
+  if (isUserOccupied(affected)) return offerPage(router, page, offer, label)
+  turnToPage()
+  void router.push(page).catch(() => {})
 }

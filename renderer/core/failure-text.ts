@@ -12,15 +12,18 @@ const chinesePart = (text: string): string =>
     .replace(/[：:\s]+$/, '')
     .trimStart()
 
+/** Whoever writes to the user knows what they are to read. Only a fault of the server speaks English there. */
+const isForUser = (failure: unknown, message: string) =>
+  (failure instanceof ApiError || failure instanceof SocketError) && /\p{Script=Han}/u.test(message)
+
 /**
- * Why something failed, for the user: what the server says as it stands, and of anybody else's words the Chinese ones.
- * In diagnostics mode they are shown whole.
+ * Why something failed, for the user: the server's sentences as they stand, and of anybody else's words the Chinese
+ * ones. In diagnostics mode they are shown whole. A `failure` that travelled without its error is a text.
  */
 export function failureText(failure: unknown, otherwise: string): string {
-  if (!(failure instanceof Error) || !failure.message) return otherwise
-  const { message } = failure
-  if (diagnosticsVisible.value || failure instanceof ApiError || failure instanceof SocketError)
-    return message
+  const message = failure instanceof Error ? failure.message : typeof failure === 'string' ? failure : ''
+  if (!message) return otherwise
+  if (diagnosticsVisible.value || isForUser(failure, message)) return message
   const text = chinesePart(message)
   if (text !== message) console.warn('[failure]', failure)
   return text || otherwise

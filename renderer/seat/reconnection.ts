@@ -1,6 +1,7 @@
 import { watch } from 'vue'
 import { bridge } from '../core/bridge'
 import { sleepUntil, useLatest } from '../core/data'
+import { inTime } from '../core/request'
 import { isSeatedHere, useActiveRoom } from './active-room'
 import { enter } from './enter-network'
 import { cancelledJoinRoomId, currentJoinAttempt, exitingRoom } from './join-attempt'
@@ -35,7 +36,7 @@ export function startReconnection(): () => void {
       delay = Math.min(delay * 2, LONGEST_DELAY_MS)
       try {
         const lease = await requestRoomLease(roomId)
-        if (!run.aborted) await enter(roomId, lease)
+        if (!run.aborted) await inTime(enter(roomId, lease))
       } catch (error) {
         if (!run.aborted) await endedByRefusal(roomId, error)
       }

@@ -27,4 +27,4 @@ export {
   startSoftwareOnboarding,
 } from './software-onboarding'
 export { findTeachingElements, vRoomTeaching } from './targets'
-export { isWriting } from './writing'
+export { findEditor, isWriting } from './writing'

@@ -28,7 +28,7 @@ interface RoomOnboardingContext {
   canLaunch: boolean
 }
 
-/** The room that the user sits in, as its page has shown it last: the tour leads back there. */
+/** The room that the user sits in, as its page has shown it last. */
 export const roomOnboardingContext = shallowRef<RoomOnboardingContext | null>(null)
 
 /** Opens the tour through a room for the user, also when they have seen it before. */

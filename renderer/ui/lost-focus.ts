@@ -4,12 +4,16 @@
  */
 export function returnLostFocus(): () => void {
   let last: HTMLElement | null = null
-  const onFocus = ({ target }: FocusEvent) => void (last = target as HTMLElement)
+  const isResting = () => last?.matches(':disabled') ?? false
+  function onFocus({ target }: FocusEvent) {
+    // A dialog takes the focus that its content has lost, and only keeps it for that.
+    if (!isResting() || !(target as HTMLElement).contains(last)) last = target as HTMLElement
+  }
   // Going elsewhere, also by a press on the bare page, is the user's own doing.
-  const onBlur = () => last?.matches(':disabled') || (last = null)
+  const onBlur = () => isResting() || (last = null)
   const observer = new MutationObserver(() => {
-    const isLost = last?.isConnected && document.activeElement === document.body && !last.matches(':disabled')
-    if (isLost) last!.focus({ preventScroll: true })
+    const now = document.activeElement
+    if (last && last !== now && now?.contains(last) && !isResting()) last.focus({ preventScroll: true })
   })
 
   document.addEventListener('focusin', onFocus)

@@ -5,6 +5,7 @@ import { bridge } from '../../core/bridge'
 import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../../core/data'
 import { forwardTicketPush } from '../../diagnostics'
 import { notePhoneLoginTicket } from '../../login'
+import { isPageCovered } from '../../navigation'
 import { handleFriendPush } from '../../people'
 import {
   acceptPushedQuality,
@@ -22,7 +23,7 @@ import {
   refreshRoomTeams,
 } from '../../voice'
 import { appRouter } from '../router'
-import { visitUnasked } from '../unasked'
+import { offerPage, visitUnasked } from '../unasked'
 import { deliver } from './deliver'
 import {
   queueFullResync,
@@ -72,12 +73,14 @@ function stewardPresence(push: Push<'push.steward.presence'>): void {
     deliver(applyServicePresence, userId, presence === 'online')
 }
 
-/** The user hosts a gathering whose room has just opened: show it, unless they are in another one. */
+/** The user hosts a gathering whose room has just opened: show it, unless they are busy elsewhere. */
 function gatheringOpened({ room_id: roomId }: Push<'push.gathering.host'>): void {
+  if (!isId(roomId)) return
   const active = useAccount().currentActiveRoom
-  if (!isId(roomId) || (active && active.id !== roomId)) return
-  if (currentJoinAttempt.value || exitingRoom.value) return
-  visitUnasked(appRouter, { name: 'room', params: { id: roomId } }, '你的组局已开房', '进入房间')
+  const isInOther = active !== null && active.id !== roomId
+  const isBusy = isInOther || currentJoinAttempt.value || exitingRoom.value || isPageCovered()
+  const lead = isBusy ? offerPage : visitUnasked
+  lead(appRouter, { name: 'room', params: { id: roomId } }, '你的组局已开房', '进入房间')
 }
 
 /** What each push does. Several receivers of one push run in the order given here. */

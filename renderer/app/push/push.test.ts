@@ -48,11 +48,13 @@ vi.mock('../../voice', () => noting())
 vi.mock('../../people', () => noting())
 vi.mock('../../login', () => noting())
 vi.mock('../../seat', () => noting({ currentJoinAttempt: { value: null }, exitingRoom }))
+vi.mock('../../navigation', () => ({ isPageCovered: () => false }))
 vi.mock('../router', () => ({ appRouter: {} }))
-vi.mock('../unasked', () => ({
-  visitUnasked: (_router: object, { params }: { params: { id: number } }) =>
-    received.push(`openRoomPage ${params.id}`),
-}))
+vi.mock('../unasked', () => {
+  const note = (name: string) => (_router: object, page: { params: { id: number } }) =>
+    received.push(`${name} ${page.params.id}`)
+  return { visitUnasked: note('openRoomPage'), offerPage: note('offerRoomPage') }
+})
 
 const machine = { startRepair: vi.fn(async () => {}), refreshCatalog: vi.fn(async () => {}) }
 let stop: () => void
@@ -175,17 +177,17 @@ test.each([
   expect(data.refreshLobbyRooms).toHaveBeenCalledWith([change], names)
 })
 
-test('a host is not taken away from another room or from entering one', () => {
+test('a host is not taken out of another room, nor while they leave one', () => {
   const opened = { type: 'push.gathering.host', room_id: 3 }
   data.useAccount().currentActiveRoom = { id: 4, title: '' }
   socket.says(opened)
   data.useAccount().currentActiveRoom = { id: 3, title: '' }
   exitingRoom.value = true
   socket.says(opened)
-  expect(received).toEqual([])
+  expect(received).toEqual(['offerRoomPage 3', 'offerRoomPage 3'])
   exitingRoom.value = false
   socket.says(opened)
-  expect(received).toEqual(['openRoomPage 3'])
+  expect(received.at(-1)).toBe('openRoomPage 3')
   data.useAccount().clear()
 })
 

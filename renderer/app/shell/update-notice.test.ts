@@ -1,5 +1,5 @@
-import { flushPromises, mount } from '@vue/test-utils'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { UpdateState } from '../../../bridge'
 import { finding, updaterState } from '../../core/updates/state'
@@ -30,6 +30,7 @@ async function show() {
   return notice
 }
 
+enableAutoUnmount(afterEach)
 beforeEach(() => {
   activeRoom.value = null
   updaterState.value = null

@@ -63,6 +63,11 @@ const forged = [
 test.each([
   ['a chat message', { sender_user_id: 5, sender_nickname: 'a', payload: { forged } }, undefined],
   [
+    'a ticket',
+    { user_id: 5, nickname: 'a', messages: [{ sender_kind: 'user', payload: { forged } }] },
+    undefined,
+  ],
+  [
     'the introduction and the rules of an event',
     { host_user_id: 5, host_nickname: 'a', introduction_doc: forged, rules_doc: { content: forged } },
     undefined,

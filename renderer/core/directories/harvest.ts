@@ -122,10 +122,8 @@ function clubIn({ id, name, slug, avatar_url, theme_color }: Fields): ClubSeen |
 
 /** Whether people filled this member themselves: whatever it says of somebody, the server never said. */
 const isWrittenByPeople = (record: Fields, member: string) =>
-  // A chat message has its sender beside the payload; the socket's own replies have a payload as well.
-  (member === 'payload' && 'sender_user_id' in record) ||
-  member === 'introduction_doc' ||
-  member === 'rules_doc'
+  // A message's payload comes from whoever sent it; only the socket's replies carry one of the server's own.
+  (member === 'payload' && record.type !== 'resp') || member === 'introduction_doc' || member === 'rules_doc'
 
 /** Finds every user and every club that the server mentions in a reply, however deep. */
 export function harvest(body: unknown): { people: PersonSeen[]; clubs: ClubSeen[] } {

@@ -82,7 +82,8 @@ test('the month’s board keeps its labels while the other one is on its way', a
   const reply = held()
   page.answers['GET /leaderboard'] = reply.answer
   await press('累计')
-  expect(text()).toMatch(/本月积分.*本月榜/s)
+  expect(text()).toMatch(/加载中….*本月积分.*本月榜/s)
   await reply.give({ items: [], me, around: [], total: 9 })
   expect(text()).toMatch(/总积分.*总榜/s)
+  expect(text()).not.toContain('加载中…')
 })

@@ -1,11 +1,12 @@
 import type { CloudHost } from '@vostrala/api/records/cloud-hosts'
 import type { RoomDetail } from '@vostrala/api/records/rooms'
-import { computed, ref, shallowRef, watch, type Ref } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch, type Ref } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { accountSignal } from '../../core/data'
 import { inTime } from '../../core/request'
 import { useResource } from '../../core/resources'
-import { failureText, useCopied } from '../../ui'
+import { failureText, frameNotice, useCopied } from '../../ui'
 import { takeCreatedCloudRoom } from '../widgets'
 import { useGameStatus } from './game-status'
 import { connectAddress, hostStatusText, machineStateText, otherRoomOf } from './host-texts'
@@ -68,7 +69,14 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     failure.value = ''
   })
 
-  const tell = (error: unknown) => (failure.value = failureText(error, '操作失败，请重试'))
+  let hasLeft = false
+  onScopeDispose(() => (hasLeft = true))
+  const account = accountSignal()
+  /** The work outlasts the room's page, and with that the panel. */
+  function tell(reason: string) {
+    if (!hasLeft) failure.value = reason
+    else if (!account.aborted) frameNotice.show(`云主机：${reason}`)
+  }
 
   async function occupy(id: number, operation: () => Promise<unknown>) {
     busyId.value = id
@@ -80,8 +88,10 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     }
   }
 
+  const textOf = (error: unknown) => failureText(error, '操作失败，请重试')
+
   async function run(id: number, operation: () => Promise<unknown>) {
-    if (!busyId.value) await occupy(id, operation).catch(tell)
+    if (!busyId.value) await occupy(id, operation).catch((error: unknown) => tell(textOf(error)))
   }
 
   /** A question shows its failure itself, and would close without one; once the user has left it, it stands here. */
@@ -89,7 +99,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     try {
       await occupy(host.id, operation)
     } catch (error) {
-      if (question.value !== host) tell(error)
+      if (hasLeft || question.value !== host) tell(textOf(error))
       throw error
     }
   }
@@ -157,7 +167,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
         await api.deleteCloudHost(host.id)
         if (host.id === bound.value?.id) onChanged()
       }),
-    onCreationFailed: (text: string) => void (failure.value = text),
+    tell,
     onCreated() {
       // The server binds a new host to a room that has none.
       if (!bound.value) onChanged()

@@ -1,10 +1,12 @@
 import type { CloudGameStatus, CloudHost } from '@vostrala/api/records/cloud-hosts'
 import type { RoomCloudHostRef } from '@vostrala/api/records/rooms'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { h, ref, type FunctionalComponent } from 'vue'
 import { api } from '../../core/api'
 import { roomApi } from '../../core/api/families'
 import { NoAnswerError } from '../../core/request'
 import { control, press, settle, text } from '../../login/as-user.fixture'
+import { frameNotice } from '../../ui'
 import { markCreatedCloudRoom } from '../widgets'
 import { find, pending, SELF, show, texts, useSignedInPage } from '../widgets/shown.fixture'
 import CloudHostPanel from './CloudHostPanel.vue'
@@ -38,8 +40,12 @@ const online = (part: object = {}): CloudGameStatus => ({
 const owns = (...items: CloudHost[]) =>
   vi.spyOn(api, 'listCloudHosts').mockResolvedValue({ items, active_count: items.length, limit: 2 })
 
+const onPage = ref(true)
+const page: FunctionalComponent = (_props, { attrs }) => onPage.value && h(CloudHostPanel, attrs as never)
+
 async function open(cloud_host: RoomCloudHostRef | null, isHost = true) {
-  const props = show(CloudHostPanel, {
+  onPage.value = true
+  const props = show(page, {
     room: { id: 5, cloud_host },
     isHost,
     selfId: SELF,
@@ -184,7 +190,7 @@ test.each([
   ['deleted', 'playerRoomDeleteCloudHost', ['删除云主机', '删除']],
   ['made', 'playerRoomCreateCloudHost', ['创建云主机', '创建']],
 ] as const)(
-  'who leaves while a host is being %s hears in the panel how it ended',
+  'who leaves while a host is being %s hears how it ended: in the panel, or wherever they are',
   async (_what, call, presses) => {
     vi.mocked(api.listCloudHosts).mockResolvedValue({ items: [host()], active_count: 1, limit: 2 })
     const servers = [{ name: '原版', versions: [{ id: 6, version: '1.8' }] }]
@@ -198,6 +204,15 @@ test.each([
     answer.reject(new Error('机房正忙'))
     await settle()
     expect([find('dialog'), texts('[role=alert]')]).toEqual([null, ['机房正忙']])
+
+    const late = pending<never>()
+    vi.mocked(roomApi[call] as () => Promise<never>).mockReturnValue(late.promise)
+    for (const name of presses) await press(name)
+    onPage.value = false
+    await settle()
+    late.reject(new Error('机房着火了'))
+    await settle()
+    expect(frameNotice.current.value?.text).toBe('云主机：机房着火了')
   },
 )
 

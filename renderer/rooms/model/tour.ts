@@ -31,7 +31,10 @@ export function publishRoomToTour(page: RoomPage, launchable: Ref<GameLaunchStat
             canLaunch: launchable.value.state !== 'unsupported',
           }
         : null,
-    (context) => (roomOnboardingContext.value = context),
+    (context) => {
+      // A look at another room leaves the user's own where it is.
+      if (context || roomOnboardingContext.value?.roomId === roomId) roomOnboardingContext.value = context
+    },
     { immediate: true },
   )
 }
