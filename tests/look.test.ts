@@ -95,7 +95,8 @@ test.each(['win32', 'darwin'] as const)('on %s the frame holds every notice at o
   expect(await page.getByRole('button', { name: '最小化' }).count()).toBe(platform === 'win32' ? 1 : 0)
 
   await expect.poll(() => controls.isConnected(user)).toBe(true)
-  controls.push(user, { type: 'push.event.reminder', title: '方块冬季杯', starts_at: '2026-01-03T12:00:00Z' })
+  const startsAt = new Date(Date.now() + 3_600_000).toISOString()
+  controls.push(user, { type: 'push.event.reminder', title: '方块冬季杯', starts_at: startsAt })
   await page.getByText('「方块冬季杯」一小时后开赛').waitFor()
   await expectFlawless(page)
 

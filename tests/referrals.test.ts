@@ -49,7 +49,10 @@ test('a new user enters the code that a friend has sent them, once and in time, 
   controls.jumpClock(DAY)
   await confirm.click()
   await claim.getByText('邀请码填写期限已结束').waitFor()
+  await expect.poll(() => confirm.isDisabled()).toBe(true)
   controls.jumpClock(-DAY)
+  // Whatever changes an account's rights is pushed.
+  controls.push(newcomer.userId, { type: 'push.membership' })
   await confirm.click()
   await claim.getByText('会员时长已到账').waitFor()
   expect(await findFlaws(theirs)).toEqual([])

@@ -90,7 +90,7 @@ export function defineMutation<Args extends unknown[], Result>(
     const result = await sent.catch((error: unknown) => {
       if (mayBeDone(error, account)) return recover(args, error, account)
       // What the page offered may have ended, be full or be somebody else's by now: it is to show why.
-      if (isRefused(error)) void show(undefined, args)
+      if (!account.aborted && isRefused(error)) void show(undefined, args)
       throw error
     })
     doubted = undefined
