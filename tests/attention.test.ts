@@ -77,4 +77,13 @@ test('after a failure the keyboard goes on where it was, in a form and in a ques
   await title.press('Enter')
   await page.getByRole('alert').getByText('服务暂时不可用').waitFor()
   await expect.poll(() => title.evaluate((field) => field === document.activeElement)).toBe(true)
+  await button('取消').click()
+
+  await page.getByRole('button', { name: /^好友/ }).click()
+  await page.locator('.friend-row').first().getByRole('button', { name: '删除好友' }).click()
+  controls().next.fail('DELETE /friends/{userID}', { status: 400, message: '现在不行' })
+  const confirm = page.getByRole('dialog', { name: '删除好友' }).getByRole('button', { name: '删除' })
+  await confirm.press('Enter')
+  await page.getByRole('alert').getByText('现在不行').waitFor()
+  await expect.poll(() => confirm.evaluate((control) => control === document.activeElement)).toBe(true)
 })
