@@ -315,6 +315,7 @@ describe('whatever becomes of a payment, its user hears the truth and pays once'
     await see('支付成功')
     await see('有效期同步后可在俱乐部查看。')
     await press('完成')
+    await page.getByText('你的组局已开房', { exact: true }).waitFor()
     expect(statuses()).toEqual(['paid'])
   })
 })

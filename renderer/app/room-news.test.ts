@@ -60,17 +60,23 @@ test.each<[string, () => unknown, Partial<RecentRoom>, string[]]>([
   expect(texts()).toEqual(said)
 })
 
-test('a reason that can not be asked for yet is told later, and is history once the user is back', async () => {
-  stays.mockRejectedValueOnce(new TypeError('offline')).mockResolvedValue([{ id: 7, kicked_at: ten }])
-  revoked()
-  await pass()
-  expect(texts()).toEqual([])
-  await pass(30_000)
-  expect(texts()).toEqual(['你被移出房间'])
-  setActiveRoom({ id: 7, title: '矿洞' })
-  await pass()
-  expect(texts()).toEqual([])
-})
+test.each([
+  ['back', 7],
+  ['in the next room', 8],
+])(
+  'a reason that can not be asked for yet is told later, and is history once the user is %s',
+  async (_case, id) => {
+    stays.mockRejectedValueOnce(new TypeError('offline')).mockResolvedValue([{ id: 7, kicked_at: ten }])
+    revoked()
+    await pass()
+    expect(texts()).toEqual([])
+    await pass(30_000)
+    expect(texts()).toEqual(['你被移出房间'])
+    setActiveRoom({ id, title: '矿洞' })
+    await pass()
+    expect(texts()).toEqual([])
+  },
+)
 
 test('each lost seat has its word, however late, unless the user is back in it', async () => {
   let answer: (rooms: Partial<RecentRoom>[]) => void

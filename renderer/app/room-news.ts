@@ -47,6 +47,7 @@ async function reasonOnceKnown(roomId: number, end: AbortSignal): Promise<string
  */
 export function tellRoomNews(router: Router): () => void {
   const { activeRoom } = useActiveRoom()
+  const told = new Set<string>()
   const stopped = new AbortController()
 
   const isOnPage = (roomId: number) => {
@@ -68,10 +69,20 @@ export function tellRoomNews(router: Router): () => void {
       // The page of a closed room says so itself.
       const isRead = text !== KICKED_TEXT && isOnPage(roomId) && !isPageCovered()
       const isBack = activeRoom.value?.id === roomId
-      if (!end.aborted && !isRead && !isBack)
-        frameNotice.show(text, { tone: 'warning', about: `lost seat ${roomId}` })
+      if (end.aborted || isRead || isBack) return
+      const about = `lost seat ${roomId}`
+      told.add(about)
+      frameNotice.show(text, { tone: 'warning', about })
     })
-    watch(activeRoom, (room) => room && frameNotice.withdraw(`lost seat ${room.id}`))
+    watch(
+      () => activeRoom.value?.id,
+      (entered) => {
+        if (!entered) return
+        // Beside the next room they would seem to speak of that one.
+        told.forEach(frameNotice.withdraw)
+        told.clear()
+      },
+    )
 
     frameNotice.follow(
       () => {

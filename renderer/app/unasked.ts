@@ -1,5 +1,5 @@
 import type { RouteLocationRaw, Router } from 'vue-router'
-import { paymentRunning } from '../membership'
+import { paymentEnded, paymentRunning } from '../membership'
 import { isPageCovered, turnToPage } from '../navigation'
 import { frameNotice, isUserOccupied } from '../ui'
 
@@ -17,11 +17,14 @@ export function offerPage(router: Router, page: RouteLocationRaw, offer: string,
     if (outdated) frameNotice.dismiss(outdated.id)
     frameNotice.show(text, { tone: 'info', stays: true, about: path, action: { label, run } })
   }
-  function run() {
+  async function run() {
     turnToPage()
+    if (!paymentRunning.value) return void router.push(page).catch(() => {})
     // A payment ends by its own buttons alone, and would go with this page.
-    if (paymentRunning.value) propose(`${offer}，请先完成或放弃支付`)
-    else void router.push(page).catch(() => {})
+    propose(`${offer}，请先完成或放弃支付`)
+    await paymentEnded()
+    const isOpen = frameNotice.notices.value.some(({ about }) => about === path)
+    if (isOpen) propose(offer)
   }
   propose(offer)
 }

@@ -1,5 +1,6 @@
 import type { OverlayState } from '../../bridge'
 import { diagnosticsVisible } from '../core/diagnostics-mode'
+import { currentJoinAttempt } from './join-attempt'
 
 const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
   preparing: '正在准备网络',
@@ -12,7 +13,10 @@ const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
 export function overlayPhaseText({ errorClass, phase }: OverlayState, seated: boolean): string {
   if (errorClass === 'status_recovery_exhausted') return '自动恢复未成功，请重试'
   if (errorClass === 'status_recovering') return '连接状态异常，正在恢复'
-  return phaseTexts[phase] ?? (seated ? '正在重新连接' : '尚未进入房间')
+  if (phaseTexts[phase]) return phaseTexts[phase]
+  if (!seated) return '尚未进入房间'
+  // Off until the lease is there: whoever enters for the first time has had no connection to lose.
+  return currentJoinAttempt.value?.signal.aborted === false ? '正在准备网络' : '正在重新连接'
 }
 
 /** By which way the network runs, when it isn't the first one. */

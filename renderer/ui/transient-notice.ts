@@ -55,8 +55,6 @@ export interface NoticeSlot {
 const PLAIN_MS = 4000
 const WITH_ACTION_MS = 8000
 const AFTER_PAUSE_MS = 1500
-/** Of more bad news than this the oldest is dropped. */
-const MOST_KEPT = 3
 
 /** What the line's own failures say fits everything that was tried, and the user may come back to it an hour later. */
 function noticeText(failure: unknown, otherwise: string): string {
@@ -68,9 +66,10 @@ function noticeText(failure: unknown, otherwise: string): string {
 
 /**
  * A place for short messages. Bad news waits for a user who looks elsewhere, such as at a game: it stays until it is
- * closed or outdated. Of the rest there is one at a time, and it goes by itself. Show them with `NoticeToast`.
+ * closed or outdated, or the oldest of more than `mostKept`. Of the rest there is one at a time, and it goes by itself.
+ * Show them with `NoticeToast`.
  */
-export function useTransientNotice(): NoticeSlot {
+export function useTransientNotice(mostKept = 3): NoticeSlot {
   const kept = shallowRef<readonly TransientNotice[]>([])
   const passing = shallowRef<TransientNotice | null>(null)
   const notices = computed(() =>
@@ -110,7 +109,7 @@ export function useTransientNotice(): NoticeSlot {
     if (!notices.value.some((notice) => notice.text === text && notice.tone === tone)) {
       if (about !== undefined) withdraw(about)
       const notice = { id: ++lastId, text, tone, action, about }
-      if (stays) kept.value = [notice, ...kept.value].slice(0, MOST_KEPT)
+      if (stays) kept.value = [notice, ...kept.value].slice(0, mostKept)
       else passing.value = notice
     }
     if (!stays) countDown(duration ?? (action ? WITH_ACTION_MS : PLAIN_MS))

@@ -145,6 +145,8 @@ export function useCheckout(
     work.value = 'settling'
     error.value = ''
     stopWaiting()
+    // What it shows would ask for the money once more, for as long as a slow account takes.
+    path.value = null
     quote.ticketBalance = ticket_balance ?? quote.ticketBalance
     const refreshed = await showPaidOrder(orderNo.value)
     if (dialog.aborted) return

@@ -149,6 +149,16 @@ describe('an order', () => {
     expect(shop.app.closePaymentWindow).toHaveBeenCalledWith('N1')
   })
 
+  test('that is paid asks for the money no more, however long the account takes', async () => {
+    await waiting()
+    expect(text()).toContain('请在支付宝收银台窗口完成支付')
+    shop.answers['GET /me'] = never
+    shop.answers['GET /orders/N1'] = order('paid')
+    await pass(2000)
+    expect(text()).toContain('已付款，正在到账')
+    expect(text()).not.toContain('完成支付')
+  })
+
   test('is polled one request at a time, and a stalled one counts as lost', async () => {
     shop.answers['GET /orders/N1'] = never
     await waiting()

@@ -42,6 +42,7 @@ describe('entering', () => {
     joining.resolve(seatedRoom())
     await pass()
     expect(stage.model).toMatchObject({ hasSeat: true, activeRoom: { id: 7 }, progressStage: 1 })
+    expect(stage.model.phaseLabel).toBe('正在准备网络')
     lease.resolve(leaseFor())
     await pass()
     expect(stage.model).toMatchObject({ progressStage: 2, connected: false })

@@ -154,7 +154,7 @@ describe('the network', () => {
     [{ phase: 'connecting', rung: 1 }, '正在连接（第 2 种方式）'],
     [{ phase: 'off' }, '正在重新连接'],
   ])('%o reads %s', async (state, label) => {
-    await stage.open(seatedRoom())
+    await stage.enter(seatedRoom())
     await stage.tell(state)
     expect(stage.model.phaseLabel).toBe(label)
   })
