@@ -1,10 +1,26 @@
-import { createSocket } from 'node:dgram'
+import { createSocket, type Socket as DatagramSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { createServer, type AddressInfo, type Socket } from 'node:net'
+import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { setTimeout } from 'node:timers/promises'
 
 /** "VSLP" */
 const MAGIC = 0x56534c50
+
+/** Opens one port for both. The one that the system picks may already take somebody else's datagrams. */
+async function shareOnePort(tcp: Server): Promise<DatagramSocket> {
+  for (;;) {
+    await once(tcp.listen(0, '127.0.0.1'), 'listening')
+    const udp = createSocket('udp4')
+    try {
+      await once(udp.bind((tcp.address() as AddressInfo).port, '127.0.0.1'), 'listening')
+      return udp
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+      udp.close()
+      await once(tcp.close(), 'close')
+    }
+  }
+}
 
 export type Relay = Awaited<ReturnType<typeof startRelay>>
 
@@ -23,11 +39,9 @@ export async function startRelay() {
     connections.add(socket)
     socket.on('error', () => {}).on('close', () => connections.delete(socket))
   })
-  await once(tcp.listen(0, '127.0.0.1'), 'listening')
-  const { port } = tcp.address() as AddressInfo
+  const udp = await shareOnePort(tcp)
 
   let isStopped = false
-  const udp = createSocket('udp4')
   udp.on('message', async (datagram, sender) => {
     if (datagram.length !== 16 || datagram.readUInt32BE(0) !== MAGIC || datagram.readBigUInt64BE(8) !== 0n)
       return
@@ -35,11 +49,9 @@ export async function startRelay() {
     if (trouble.delayMs > 0) await setTimeout(trouble.delayMs, undefined, { ref: false })
     if (!isStopped) udp.send(datagram.subarray(0, 8), sender.port, sender.address)
   })
-  udp.bind(port, '127.0.0.1')
-  await once(udp, 'listening')
 
   return {
-    address: `127.0.0.1:${port}`,
+    address: `127.0.0.1:${udp.address().port}`,
     trouble,
     stop() {
       isStopped = true
