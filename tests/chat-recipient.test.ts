@@ -61,7 +61,8 @@ test('a room that opens and one that ends leave every word with whom it was mean
   await write('一下')
   expect(await box().inputValue()).toBe('等我一下')
 
-  await page.getByRole('link', { name: '俱乐部' }).click()
+  // Not the clubs, whose page would open a channel of its own.
+  await page.getByRole('link', { name: '野球场' }).click()
   await addressee(friend.nickname).waitFor()
   expect(await box().inputValue()).toBe('')
   await open('临时起意')

@@ -29,7 +29,9 @@ export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
 
   function onAction() {
     const focused = document.activeElement
-    if (!document.querySelector('dialog:modal') && !focused?.closest(DIALOGS)) place = focused
+    // Asked only when it changes: the search through the page would slow each key.
+    const hasMoved = focused !== place && !document.querySelector('dialog:modal')
+    if (hasMoved && !focused?.closest(DIALOGS)) place = focused
     if (isComposer(place)) isEngaged.value = true
     clearTimeout(next)
     next = setTimeout(look, isComposer(place) ? PAUSE_MS : OPENING_MS)
