@@ -1,6 +1,6 @@
-import { ApiError } from '@vostrala/api/error'
 import { effectScope, watch } from 'vue'
 import type { Router } from 'vue-router'
+import { isRefusal } from '../core/api/outcome'
 import { accountSignal, sleepUntil } from '../core/data'
 import { fetchResource } from '../core/resources'
 import { useSession } from '../core/session'
@@ -33,8 +33,7 @@ async function reasonOnceKnown(roomId: number, end: AbortSignal): Promise<string
     try {
       return await findReason(roomId)
     } catch (failure) {
-      const isRefusal = failure instanceof ApiError && failure.status < 500 && failure.status !== 429
-      if (isRefusal) return ''
+      if (isRefusal(failure) && failure.status !== 429) return ''
       await sleepUntil(Date.now() + RETRY_MS, end)
     }
   }

@@ -8,11 +8,13 @@ import { extendedUntil, type MembershipSnapshot } from './membership-snapshot'
 const arriving = accountState(() => shallowReactive(new Map<number, MembershipSnapshot>()))
 
 /** A membership was obtained for the club, and the account doesn't show it yet: nobody should pay for it again. */
-export const isMembershipArriving = (clubId: number): boolean => arriving.value.has(clubId)
-
-export function expectMembership(before: MembershipSnapshot): void {
-  if (!extendedUntil(before)) arriving.value.set(before.clubId, before)
+export function isMembershipArriving(clubId: number): boolean {
+  const before = arriving.value.get(clubId)
+  return before !== undefined && !extendedUntil(before)
 }
+
+export const expectMembership = (before: MembershipSnapshot): void =>
+  void arriving.value.set(before.clubId, before)
 
 const LOOK_MS = 10_000
 
@@ -21,11 +23,10 @@ export function followArrivingMemberships(): void {
   pollWhileVisible(() => {
     if (arriving.value.size) refreshMe().catch(() => {})
   }, LOOK_MS)
+  // Gone for good: a refund that takes the days back doesn't make them arrive once more.
+  watch(
+    () => [...arriving.value.values()].filter(extendedUntil),
+    (arrived) => arrived.forEach(({ clubId }) => arriving.value.delete(clubId)),
+    { immediate: true, flush: 'sync' },
+  )
 }
-
-// Gone for good: a refund that takes the days back doesn't make them arrive once more.
-watch(
-  () => [...arriving.value.values()].filter(extendedUntil),
-  (arrived) => arrived.forEach(({ clubId }) => arriving.value.delete(clubId)),
-  { flush: 'sync' },
-)

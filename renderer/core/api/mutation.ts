@@ -2,14 +2,13 @@ import type { UseQueryEntry } from '@pinia/colada'
 import { ApiError } from '@vostrala/api/error'
 import { accountKey, accountSignal, queryCache, type ChangeDomain, type ResourceName } from '../data'
 import { accountSwitched, inTime } from '../request'
-import { findEffect, isOutcomeUnknown, lookForEffect, showTruth } from './outcome'
+import { findEffect, isOutcomeUnknown, isRefusal, lookForEffect, showTruth } from './outcome'
 
 /** How long a change waits for the lists that show it, so that its button isn't free before they do. */
 const SHOWN_MS = 3000
 
-/** The server has looked at the change and won't have it. */
-const isRefused = (error: unknown) =>
-  error instanceof ApiError && error.status >= 400 && error.status < 500 && ![401, 429].includes(error.status)
+/** The server has looked at the change and won't have it; it was neither the sign-in nor the number of requests. */
+const isUnwanted = (error: unknown) => isRefusal(error) && ![401, 429].includes(error.status)
 
 /** A view that doesn't know its id yet leaves an entry behind for which there is nothing to ask. */
 const wasAsked = ({ active, pending, state }: UseQueryEntry) =>
@@ -90,7 +89,7 @@ export function defineMutation<Args extends unknown[], Result>(
     const result = await sent.catch((error: unknown) => {
       if (mayBeDone(error, account)) return recover(args, error, account)
       // What the page offered may have ended, be full or be somebody else's by now: it is to show why.
-      if (!account.aborted && isRefused(error)) void show(undefined, args)
+      if (!account.aborted && isUnwanted(error)) void show(undefined, args)
       throw error
     })
     doubted = undefined

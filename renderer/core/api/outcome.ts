@@ -18,6 +18,13 @@ export function isOutcomeUnknown(error: unknown): boolean {
   return error instanceof NoAnswerError || error instanceof ConnectionError
 }
 
+/**
+ * The server said no. After any other failure it may have done the work, and only its reply was lost. Where money is
+ * spent that holds for its internal errors too, which `isOutcomeUnknown` takes for a no.
+ */
+export const isRefusal = (failure: unknown): failure is ApiError =>
+  failure instanceof ApiError && failure.status >= 400 && failure.status < 500
+
 /** What a change has left on the server. Nothing means that it hasn't happened, or that the server can't be asked. */
 export const lookForEffect = <T>(look: () => Promise<T | null | undefined>): Promise<T | null> =>
   inTime(look(), LOOK_MS).then(

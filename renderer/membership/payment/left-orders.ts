@@ -1,10 +1,9 @@
 import type { Order } from '@vostrala/api/records/commerce'
 import { api } from '../../core/api'
-import { lookForEffect } from '../../core/api/outcome'
+import { isRefusal, lookForEffect } from '../../core/api/outcome'
 import { readAccountPref, useAccount, writeAccountPref } from '../../core/data'
 import { expectMembership } from '../arriving-membership'
 import type { MembershipSnapshot } from '../membership-snapshot'
-import { isRefusal } from '../refusal'
 import type { PaymentKind } from './payment-props'
 
 /*

@@ -1,10 +1,10 @@
 import { computed, onMounted, reactive, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { api } from '../../core/api'
+import { isRefusal } from '../../core/api/outcome'
 import { accountState, featureFlags, useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { expectMembership } from '../arriving-membership'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
-import { isRefusal } from '../refusal'
 import { fetchTicketStatus, useTicketStatus } from './ticket-status'
 
 const MOST_AT_ONCE = 200

@@ -21,6 +21,7 @@ export function watchClipboardJoinCode(router: Router): () => void {
   let checking = false
 
   async function offer() {
+    // Taking a code empties the clipboard, and whoever is writing may want to paste it.
     await userIsFree(end.signal)
     if (end.signal.aborted) return
     const code = await bridge().app.takeJoinCode()
