@@ -6,7 +6,7 @@ export const isTourOpen = (): boolean => softwareOnboardingActive.value || roomO
 /** Also one that steps back while the chat covers its part of the page. */
 const isDialogThere = () => document.querySelector('dialog, [aria-modal="true"]') !== null
 
-/** What has come unasked and has the user's time now. Its dialog may still be loading. */
+/** What has come unasked and has the user's time now. Its dialog may not be there yet. */
 const letIn = new Set<AbortSignal>()
 
 /**
@@ -29,8 +29,11 @@ export async function userIsFree(signal: AbortSignal): Promise<void> {
   }
 }
 
-/** Whether to show what nobody asked for: from when the user has time for it until it is no longer wanted. */
-export function useUnasked(isWanted: () => boolean): Readonly<Ref<boolean>> {
+/**
+ * Whether to show what nobody asked for: from when the user has time for it until it is no longer wanted.
+ * What must be loaded for it is loaded before, since the user may open something else meanwhile.
+ */
+export function useUnasked(isWanted: () => boolean, load?: () => Promise<unknown>): Readonly<Ref<boolean>> {
   const shown = ref(false)
   watch(
     isWanted,
@@ -42,6 +45,7 @@ export function useUnasked(isWanted: () => boolean): Readonly<Ref<boolean>> {
       })
       shown.value = false
       if (!wanted) return
+      await load?.().catch(() => {})
       await userIsFree(end.signal)
       if (end.signal.aborted) return
       letIn.add(end.signal)

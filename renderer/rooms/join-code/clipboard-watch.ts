@@ -21,6 +21,8 @@ export function watchClipboardJoinCode(router: Router): () => void {
   let checking = false
 
   async function offer() {
+    // The press that brought the window back has its effect first, which may be a dialog.
+    await new Promise((resolve) => setTimeout(resolve, 500))
     // Taking a code empties the clipboard, and whoever is writing may want to paste it.
     await userIsFree(end.signal)
     if (end.signal.aborted) return

@@ -107,9 +107,9 @@ test.each<[JoinCode, boolean, string]>([
   vi.stubGlobal('vostrala', { app: { takeJoinCode } })
   const stop = watchClipboardJoinCode(page.router)
   async function focus() {
-    await pass()
+    await pass(500)
     window.dispatchEvent(new Event('focus'))
-    await pass()
+    await pass(500)
   }
   await focus()
   await focus()
