@@ -120,6 +120,8 @@ test('a deep run and what the user tells go with the report, which says what it 
   await button('上传诊断信息').click()
   const form = dialog('上传诊断信息')
   await form.getByLabel(/同时抓取/).check()
+  // Long enough to be seen running.
+  client.helper!.script.fail('DeepBegin', { delayMs: 3000 })
   await button('运行一键深度诊断').click()
   await form.getByText('正在诊断，可继续使用房间').waitFor()
   await form.getByText('测试对端 正常').waitFor()

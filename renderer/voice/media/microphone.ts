@@ -175,8 +175,9 @@ export function createMicrophone(link: Link) {
     if (!wasOn || state.micEnabled || state.micPending !== null) return
     wanted.mic = false
     // The media client mutes a microphone that was unplugged when it finds no other, and one that the host closes.
-    if (isDead()) link.notify(NO_MICROPHONE_TEXT)
-    else link.warn(CLOSED_BY_HOST_TEXT, 'microphone')
+    if (isDead()) return link.notify(NO_MICROPHONE_TEXT)
+    link.muteOfAll.isDone = true
+    link.warn(CLOSED_BY_HOST_TEXT, 'microphone')
   })
   on(RoomEvent.TrackUnmuted, refreshMicState)
   on(RoomEvent.LocalTrackPublished, refreshMicState)

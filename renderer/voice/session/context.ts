@@ -109,6 +109,8 @@ export function createVoiceContext() {
     memberVolumes: useParticipantVolumes(userId),
     /** The system has let the client use the microphone; it isn't asked again. */
     access: { isGranted: false },
+    /** The media server has closed the microphone for everybody's mute, of which the room's state still has to tell. */
+    muteOfAll: { isDone: false },
     userId,
     inform,
     warn,

@@ -13,7 +13,7 @@ type Said<Type extends PushType> = Omit<Push<Type>, 'type'>
 
 /** What the server says about the room's voice. */
 export function createPushHandlers(context: VoiceContext, session: VoiceSession) {
-  const { state, wanted, inform, warn } = context
+  const { state, wanted, muteOfAll, inform, warn } = context
   const teams = useRoomTeams()
   const { activeRoom } = useActiveRoom()
   const room = cachedRef('room-detail', () => [activeRoom.value?.id ?? 0])
@@ -36,7 +36,10 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
   watch(
     () => room.value?.voice_mute_all,
     (isMuted, wasMuted) => {
-      if (!isMuted || wasMuted !== false || isHost()) return
+      // What the user has opened again since then stays open.
+      const { isDone } = muteOfAll
+      muteOfAll.isDone = false
+      if (isDone || !isMuted || wasMuted !== false || isHost()) return
       session.whenJoined(() => {
         if (!(state.micPending ?? wanted.mic)) return
         warn(CLOSED_BY_HOST_TEXT, 'microphone')

@@ -289,6 +289,18 @@ describe('a connection in trouble', () => {
     expect(shown().notice).toBe('房主已关闭你的麦克风，需要发言时可以重新打开')
   })
 
+  test("a microphone that was opened again after everybody's mute stays open when the room's state tells of it", async () => {
+    cachedRef('room-detail', [7]).value = { host_user_id: 2, voice_mute_all: false } as never
+    await enter()
+    await useVoice().toggleMic(true)
+    await room().localParticipant.setMicrophoneEnabled(false)
+    expect(useVoice().micEnabled).toBe(false)
+    await useVoice().toggleMic(true)
+    patchRoomDetail(7, { voice_mute_all: true })
+    await settle()
+    expect(useVoice().micEnabled).toBe(true)
+  })
+
   test("what is pushed while connecting outweighs the token's older word", async () => {
     micOnJoin.value = 'always'
     const connection = hold(outside.connect)
