@@ -32,9 +32,12 @@ function installProbes() {
       const analyser = new AnalyserNode(this.context, { fftSize: 32_768 })
       installed.analysers.push(analyser)
       connect.call(this, analyser)
-      // Without any input it would repeat for ever what it heard last, when a speaker's own is taken away.
+      // Without a way from a source to the speakers it may stand still, and repeat for ever what it heard last.
       const silence = new ConstantSourceNode(this.context, { offset: 0 })
+      const muted = new GainNode(this.context, { gain: 0 })
       connect.call(silence, analyser)
+      connect.call(analyser, muted)
+      connect.call(muted, to[0])
       silence.start()
     }
     return connect.apply(this, to)
