@@ -84,6 +84,7 @@ test.each([
         VOSTRALA_OVERLAY_MOCK: '1',
         NODE_TLS_REJECT_UNAUTHORIZED: '0',
       },
+      args: ['--remote-debugging-port=9', '--ignore-certificate-errors'],
     })
     onTestFinished(client.stop)
     const page = await client.signIn()
@@ -91,6 +92,11 @@ test.each([
     const { overlayInfo, overlayBackends } = await page.evaluate(() => vostrala.app.info())
     expect(overlayInfo).toMatchObject({ helperConnected: false, coreInstalled: false })
     expect(overlayBackends).toHaveLength(1)
-    expect(await client.evaluate(() => process.env.NODE_TLS_REJECT_UNAUTHORIZED)).toBeUndefined()
+    const doors = await client.evaluate(({ app: { commandLine } }) => [
+      process.env.NODE_TLS_REJECT_UNAUTHORIZED,
+      commandLine.getSwitchValue('remote-debugging-port'),
+      commandLine.hasSwitch('ignore-certificate-errors'),
+    ])
+    expect(doors).toEqual([null, '', false])
   },
 )

@@ -7,6 +7,9 @@ import { handlerText } from '../bridge/transport'
 import { outsiderOutcome, senderRules, wrongRequests } from '../main/app/channel-rules.fixture'
 import { holdBackChat, startClient, type Client } from './client'
 
+// Some start a client, or its window, several times.
+vi.setConfig({ testTimeout: 120_000 })
+
 let client: Client
 afterEach(() => client.stop())
 

@@ -14,4 +14,6 @@ export interface UpdateState {
   total: number
   bytesPerSecond: number
   error: string | null
+  /** The error is what the platform said, in words for the user. */
+  isRefusal?: boolean
 }

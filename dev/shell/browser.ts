@@ -42,6 +42,8 @@ const flags = [
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
   ]}`,
+  // The client adds this one itself, which is too late here: the browser starts before it.
+  '--enable-aggressive-domstorage-flushing',
   '--password-store=basic',
   '--use-mock-keychain',
 ]

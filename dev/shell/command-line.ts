@@ -7,9 +7,10 @@ for (const argument of process.argv.slice(1)) {
   if (name) switches.set(name, value)
 }
 
-/** What the command line says. Switches added later are seen here; the browser has its own. */
+/** What the command line says. Later changes are seen here; the browser has switches of its own. */
 export const commandLine = complete('app.commandLine', {
   hasSwitch: (name: string) => switches.has(name),
   getSwitchValue: (name: string) => switches.get(name) ?? '',
   appendSwitch: (name: string, value = '') => void switches.set(name, value),
-} satisfies Pick<CommandLine, 'hasSwitch' | 'getSwitchValue' | 'appendSwitch'>)
+  removeSwitch: (name: string) => void switches.delete(name),
+} satisfies Pick<CommandLine, 'hasSwitch' | 'getSwitchValue' | 'appendSwitch' | 'removeSwitch'>)

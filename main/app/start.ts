@@ -3,7 +3,7 @@ import * as electron from 'electron'
 import { mediaScheme } from '../catalog'
 import { createMainErrors, installProcessErrorHandlers } from '../errors'
 import { findDeepLink } from '../links'
-import { forgetDevelopmentVariables } from '../runtime/development-variables'
+import { forgetDevelopmentSettings } from '../runtime/development-settings'
 import {
   instanceLockData,
   quitsWhenAllWindowsClosed,
@@ -48,7 +48,9 @@ function leaveToRunningClient({ kind }: RuntimeProfile) {
 /** Everything that has to happen before the shell is ready. */
 export function startClient() {
   guardStdStreams()
-  if (app.isPackaged) forgetDevelopmentVariables(process.env)
+  if (app.isPackaged) forgetDevelopmentSettings(process.env, app.commandLine)
+  // The page's storage is written within one second, not five: what was just paid for must be known after a crash too.
+  app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing')
   let profile = resolveRuntimeProfile({
     isPackaged: app.isPackaged,
     declared: process.env.VSL_CLIENT_RUNTIME,

@@ -28,7 +28,12 @@ type DisplayMediaHandler = NonNullable<Parameters<Session['setDisplayMediaReques
 type MatchCapture = ReturnType<typeof createMatchCapture>
 
 /** The only road to the screen: the page may record what the user chose moments before, once. */
-export function createMatchCapture({ desktopCapturer, mainWindow, audioSupported, now = Date.now }: Deps) {
+export function createMatchCapture({
+  desktopCapturer,
+  mainWindow,
+  audioSupported,
+  now = () => performance.now(),
+}: Deps) {
   let armed: ArmedSource | null = null
   let armedUntil = 0
 

@@ -67,7 +67,8 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     try {
       const { type, bytes } = await fetchPicture((signal) => fetch(url, { signal }), PICTURE_LIMITS)
       await mkdir(folder(), { recursive: true })
-      await writeFile(temporary, bytes)
+      // Without the flush a power cut may leave a file of zeros, which would be shown for ever.
+      await writeFile(temporary, bytes, { flush: true })
       await renameOver(temporary, fileOf(hash))
       index.update(hash, { url, type })
       return true

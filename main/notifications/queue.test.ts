@@ -53,3 +53,12 @@ test('a pause keeps the time that was left; a message in the meantime grants it 
   expect(queue.expire(78_000)).toBe(true)
   expect(queue.items()).toEqual([])
 })
+
+test('a clock that is put back keeps no item longer than another', () => {
+  const queue = createNotificationQueue()
+  queue.push(message(1, 1), 3_600_000)
+  expect(queue.expire(0)).toBe(true)
+  expect(queue.expire(7_999)).toBe(false)
+  expect(queue.expire(8_000)).toBe(true)
+  expect(queue.items()).toEqual([])
+})

@@ -75,11 +75,15 @@ export function createNotificationQueue() {
       if (item?.expiresAt === null) change(id, { expiresAt: now + item.remainingMs })
     },
 
-    /** True when something has run out. */
+    /** True when something has run out, or has got another time. */
     expire(now: number): boolean {
-      const before = items.length
+      const before = items
+      const latest = now + notificationLifetime
       items = items.filter(({ expiresAt }) => expiresAt === null || expiresAt > now)
-      return items.length < before
+      // Somebody has put the clock back, and the card would stay for as long.
+      const late = items.filter(({ expiresAt }) => expiresAt !== null && expiresAt > latest)
+      for (const { id } of late) change(id, { expiresAt: latest })
+      return items.length < before.length || late.length > 0
     },
   }
 }

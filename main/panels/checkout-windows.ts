@@ -2,7 +2,12 @@ import type { BrowserWindow } from 'electron'
 import type { DeepLink } from '../../bridge'
 import { refuse } from '../ipc/registry'
 import { isAlipayNavigationUrl, matchPaymentReturn } from './checkout-addresses'
-import { loadFirstPage, openForeignWindow, type ForeignWindowOptions } from './foreign-window'
+import {
+  loadFirstPage,
+  openForeignWindow,
+  type ForeignWindowOptions,
+  type WindowShell,
+} from './foreign-window'
 import { createWindowSet } from './window-set'
 
 const FRAME: ForeignWindowOptions = {
@@ -16,7 +21,7 @@ const FRAME: ForeignWindowOptions = {
 }
 
 interface Deps {
-  electron: { BrowserWindow: typeof BrowserWindow }
+  electron: WindowShell
   mainWindow: () => BrowserWindow | null
   /** Takes the user back to the main window, whose page then asks for the order's outcome. */
   openDeepLink: (link: DeepLink) => void
@@ -52,7 +57,7 @@ export function createCheckoutWindows({ electron, mainWindow, openDeepLink }: De
   return {
     async openCheckoutWindow(orderNo: string, checkoutUrl: string) {
       if (windows.focus(orderNo)) return
-      const window = openForeignWindow(electron.BrowserWindow, mainWindow(), FRAME)
+      const window = openForeignWindow(electron, mainWindow(), FRAME)
       windows.add(orderNo, window)
       guard(window, orderNo, checkoutUrl)
       try {

@@ -1,4 +1,4 @@
-import type { BrowserWindow } from 'electron'
+import type { BrowserWindow, Screen } from 'electron'
 
 /** The shell's number for a load that something else ended. */
 export const ABORTED = -3
@@ -13,19 +13,33 @@ export interface ForeignWindowOptions {
   partition: string
 }
 
+export interface WindowShell {
+  BrowserWindow: typeof BrowserWindow
+  screen: Pick<Screen, 'getDisplayMatching'>
+}
+
+/** Over the main window, and not beyond the display: nobody could reach a title bar above its edge. */
+function placeOver(main: BrowserWindow, { width, height }: ForeignWindowOptions, { screen }: WindowShell) {
+  const below = main.getBounds()
+  const { workArea: area } = screen.getDisplayMatching(below)
+  const within = (at: number, from: number, room: number) =>
+    Math.round(Math.max(from, Math.min(at, from + room)))
+  return {
+    x: within(below.x + (below.width - width) / 2, area.x, area.width - width),
+    y: within(below.y + (below.height - height) / 2, area.y, area.height - height),
+  }
+}
+
 /** A window for pages that aren't ours: no bridge, no permissions, and a title that they can't change. */
 export function openForeignWindow(
-  Window: typeof BrowserWindow,
+  electron: WindowShell,
   main: BrowserWindow | null,
-  { partition, ...frame }: ForeignWindowOptions,
+  options: ForeignWindowOptions,
 ): BrowserWindow {
-  const below = main?.getBounds()
-  const window = new Window({
+  const { partition, ...frame } = options
+  const window = new electron.BrowserWindow({
     ...frame,
-    ...(below && {
-      x: Math.round(below.x + (below.width - frame.width) / 2),
-      y: Math.round(below.y + (below.height - frame.height) / 2),
-    }),
+    ...(main && placeOver(main, options, electron)),
     autoHideMenuBar: true,
     backgroundColor: '#ffffff',
     webPreferences: {

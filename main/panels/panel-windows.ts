@@ -2,12 +2,12 @@ import { redactSecrets } from '@vostrala/obs/redact'
 import type { BrowserWindow, Shell } from 'electron'
 import type { CloudPanelRequest } from '../../bridge'
 import { isAllowedExternalUrl } from '../runtime/url-policy'
-import { ABORTED, loadFirstPage, openForeignWindow } from './foreign-window'
+import { ABORTED, loadFirstPage, openForeignWindow, type WindowShell } from './foreign-window'
 import { allows, cloudHostWeb, cloudPanel, type PanelKind } from './panel-kinds'
 import { createWindowSet } from './window-set'
 
 interface Deps {
-  electron: { BrowserWindow: typeof BrowserWindow; shell: Pick<Shell, 'openExternal'> }
+  electron: WindowShell & { shell: Pick<Shell, 'openExternal'> }
   mainWindow: () => BrowserWindow | null
 }
 
@@ -20,7 +20,7 @@ function createExternalPanelWindow(
   { hostId, title }: CloudPanelRequest,
 ): BrowserWindow {
   const options = { ...kind.frame, title, partition: kind.partition(hostId) }
-  const window = openForeignWindow(electron.BrowserWindow, mainWindow(), options)
+  const window = openForeignWindow(electron, mainWindow(), options)
   const { webContents: contents } = window
 
   function openOutside(url: string) {

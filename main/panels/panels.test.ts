@@ -50,7 +50,8 @@ class FakeWindow extends EventEmitter {
   }
 }
 
-const main = { getBounds: () => ({ x: 100, y: 50, width: 1400, height: 760 }) }
+const main = { getBounds: vi.fn() }
+const screen = { getDisplayMatching: () => ({ workArea: { x: 0, y: 25, width: 1920, height: 1000 } }) }
 const openExternal = vi.fn(async (_url: string) => {})
 const openDeepLink = vi.fn()
 let call: ReturnType<typeof registryWithPages>['ask']
@@ -61,7 +62,8 @@ beforeEach(() => {
   vi.clearAllMocks()
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   windows = []
-  const electron = { BrowserWindow: FakeWindow, shell: { openExternal } } as never
+  main.getBounds.mockReturnValue({ x: 100, y: 80, width: 1400, height: 760 })
+  const electron = { BrowserWindow: FakeWindow, screen, shell: { openExternal } } as never
   const mainWindow = () => main as never
   panels = createPanelWindows({ electron, mainWindow })
   checkout = createCheckoutWindows({ electron, mainWindow, openDeepLink })
@@ -80,7 +82,7 @@ const panel = (hostId: number, url = 'https://panel.nimbrel.com/hosts/1', title 
 
 test('a host has one panel, over the main window; signing out closes them all', async () => {
   const first = call('app:open-cloud-panel', panel(1, undefined, '长'.repeat(80)))
-  expect(windows[0]!.options).toMatchObject({ title: '长'.repeat(60), x: 160, y: 20 })
+  expect(windows[0]!.options).toMatchObject({ title: '长'.repeat(60), x: 160, y: 50 })
   windows[0]!.settle.resolve()
   await first
   windows[0]!.minimized = true
@@ -90,6 +92,15 @@ test('a host has one panel, over the main window; signing out closes them all', 
   expect(windows).toHaveLength(2)
   panels.closePanelWindows()
   expect(windows.every(({ isGone }) => isGone)).toBe(true)
+})
+
+test.each([
+  ['top left', { x: 0, y: 25 }, { x: 0, y: 25 }],
+  ['bottom right', { x: 1540, y: 465 }, { x: 640, y: 205 }],
+])('over a small main window at the %s, a panel stays on the display', (_where, corner, place) => {
+  main.getBounds.mockReturnValue({ ...corner, width: 380, height: 560 })
+  void call('app:open-cloud-panel', panel(1))
+  expect(windows[0]!.options).toMatchObject(place)
 })
 
 test.each([

@@ -87,7 +87,7 @@ test.each([
 ])('the page learns of a feed that refuses %s no more than that', async (_case, error, text) => {
   const { updater, library } = updaterWith(release)
   library.checkForUpdates.mockRejectedValue(error)
-  expect((await updater.checkAndDownloadUpdate()).error).toBe(text)
+  expect(await updater.checkAndDownloadUpdate()).toMatchObject({ error: text, isRefusal: true })
 })
 
 test('an installer that is gone is found out before the client says goodbye', async () => {

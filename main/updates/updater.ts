@@ -52,9 +52,17 @@ function refusalIn(error: object): string | null {
   }
 }
 
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
 /** For the page, which decides how much of other programs' words the user reads. The library logs the rest. */
-const messageOf = (error: unknown) =>
-  error instanceof Error ? (refusalIn(error) ?? error.message) : String(error)
+function failed(error: unknown): Partial<UpdateState> {
+  const refusal = error instanceof Error ? refusalIn(error) : null
+  return {
+    status: 'error',
+    error: refusal ?? messageOf(error),
+    isRefusal: refusal === null ? undefined : true,
+  }
+}
 
 export function createUpdater(deps: Deps) {
   const { platform, arch, version } = deps
@@ -96,7 +104,7 @@ export function createUpdater(deps: Deps) {
     updater.on('update-downloaded', (info) =>
       update({ status: 'downloaded', version: info.version, percent: 100 }),
     )
-    updater.on('error', (error) => update({ status: 'error', error: messageOf(error) }))
+    updater.on('error', (error) => update(failed(error)))
     return updater
   }
 
@@ -134,7 +142,7 @@ export function createUpdater(deps: Deps) {
         downloaded = { updater, files: [] }
         downloaded.files = await updater.downloadUpdate()
       } catch (error) {
-        update({ status: 'error', error: messageOf(error) })
+        update(failed(error))
       } finally {
         running = false
       }
@@ -149,7 +157,7 @@ export function createUpdater(deps: Deps) {
         if (!files.every((file) => existsSync(file))) throw new Error('安装包已不存在，请重新下载')
         if (!(await deps.prepareInstall())) return
       } catch (error) {
-        return void update({ status: 'error', error: messageOf(error) })
+        return void update(failed(error))
       }
       const fail = (error: unknown) => deps.onInstallFailed(messageOf(error))
       // The library tells of an installer that can't start by this event, at once or a moment later.

@@ -50,6 +50,9 @@ function canGrab(saved: Rectangle, area: Rectangle): boolean {
   )
 }
 
+export const isWithinReach = (bounds: Rectangle, displays: Display[]) =>
+  displays.some(({ workArea }) => canGrab(bounds, workArea))
+
 /** Where a window opens: as it was left, unless the displays no longer show it there. */
 export function restoreWindowBounds(
   saved: WindowState | null,

@@ -29,10 +29,14 @@ class FakeWindow extends EventEmitter {
   destroy = vi.fn()
   setFullScreen = vi.fn()
   maximize = () => void (this.state.maximized = true)
+  unmaximize = () => void (this.state.maximized = false)
+  setBounds = (bounds: typeof place) => void (this.bounds = bounds)
+  isVisible = () => false
   isDestroyed = () => false
   isFullScreen = () => this.state.fullScreen
   isMinimized = () => this.state.minimized
   isMaximized = () => this.state.maximized
+  getBounds = () => this.bounds
   getNormalBounds = () => this.bounds
 }
 
@@ -96,6 +100,16 @@ test.each([true, false])('the window is shown; its Dock icon was there: %s', asy
   await windows.showMainWindow()
   expect([app.dock.show.mock.calls.length, window.focus.mock.calls.length]).toEqual([isThere ? 0 : 1, 1])
 })
+
+test.each([false, true])(
+  'hidden while its display goes, it is shown on another; maximised: %s',
+  async (maximized) => {
+    const { windows, window } = open()
+    Object.assign(window, { bounds: { ...place, x: 2000 }, state: { ...window.state, maximized } })
+    await windows.showMainWindow()
+    expect([window.bounds, window.isMaximized()]).toEqual([{ ...place, x: 460, y: 170 }, maximized])
+  },
+)
 
 test('it comes back maximised, and neither a full screen nor the task bar is remembered as its place', () => {
   const saved = { bounds: place, maximized: true }

@@ -4,7 +4,7 @@ import type { Push } from '../ipc/push'
 import { readWindowState, type PreferencesStore } from '../preferences'
 import { bridgeScript, pageFile } from '../runtime/paths'
 import type { RuntimeProfile } from '../runtime/profile'
-import { centredBounds, restoreWindowBounds } from './bounds'
+import { centredBounds, isWithinReach, restoreWindowBounds } from './bounds'
 import { recoverFromCrashes } from './crash-recovery'
 import { guardNavigation } from './navigation-guard'
 
@@ -190,6 +190,15 @@ export function createMainWindowService(deps: Deps) {
     return window
   }
 
+  /** The system moves windows off a display that is unplugged, but not those that are hidden in the tray. */
+  function bringWithinReach(window: BrowserWindow) {
+    if (window.isVisible() || isWithinReach(window.getBounds(), screen.getAllDisplays())) return
+    const isMaximized = window.isMaximized()
+    if (isMaximized) window.unmaximize()
+    window.setBounds(centredBounds(window.getNormalBounds(), screen.getPrimaryDisplay(), MINIMUM_SIZE))
+    if (isMaximized) window.maximize()
+  }
+
   async function showMainWindow() {
     const window = getMainWindow()
     if (!window || quitting) return
@@ -197,6 +206,7 @@ export function createMainWindowService(deps: Deps) {
     if (platform === 'darwin' && !app.dock?.isVisible()) await app.dock?.show()
     if (window.isDestroyed()) return
     if (window.isMinimized()) window.restore()
+    bringWithinReach(window)
     window.show()
     window.focus()
     if (platform === 'darwin') app.focus({ steal: true })

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, symlink } from 'node:fs/promises'
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -292,11 +292,16 @@ test('an executor that dies leaves its command unconfirmed', async () => {
     finished: async () => {},
   }
   machine.traces = { openHelperCommandTrace: async () => trace }
-  const id = shell(`"${process.execPath}" -e "console.log('last');setTimeout(()=>{},500)"`)
+  // The command outlives its executor, until its file goes.
+  const alive = path.join(folder, 'alive')
+  await writeFile(alive, '')
+  const script = `console.log('last');setInterval(()=>require('fs').existsSync('alive')||process.exit(),50)`
+  const id = shell(`"${process.execPath}" -e "${script}"`, { cwd: folder })
   await ended(id, { stdout: 'last\n' })
   process.kill(executor, 'SIGKILL')
   const error = '命令执行器已退出，结果未确认；不会重复执行'
   await ended(id, { state: 'unknown', result: { error } })
+  await rm(alive)
   machine.helperProgram = () => path.join(folder, 'missing')
   await ended(shell(echo('x')), { state: 'unknown', result: { error: expect.stringContaining('ENOENT') } })
 })

@@ -77,6 +77,16 @@ test.each([
 })
 
 test.each([
+  ['the platform says', true, '自动更新失败：通道 "beta" 已关闭'],
+  ['the system says', undefined, '自动更新失败：通道 已关闭'],
+])('of a failure that %s the user reads what is for them', async (_whose, isRefusal, text) => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  find({})
+  updaterState.value = { status: 'error', error: '通道 "beta" 已关闭', isRefusal } as UpdateState
+  expect((await show()).get('[role=alert]').text().replace(/ +/g, ' ')).toBe(text)
+})
+
+test.each([
   [{ transferred: 5 * MB, total: 10 * MB, bytesPerSecond: MB }, '5.0 MB / 10.0 MB · 1.0 MB/s'],
   [{ transferred: 0, total: 10 * MB, bytesPerSecond: 0 }, '0.0 MB / 10.0 MB'],
   [{ transferred: 0, total: 0, bytesPerSecond: 0 }, ''],
