@@ -59,6 +59,15 @@ test('two players sign up, and one founds the team that the other joins until it
     .toContain('https://www.vostrala.com/events/winter-blocks-cup')
 })
 
+test("what an organiser gives as the event's colour is never fetched", async () => {
+  await open(man, 'winter-blocks-cup')
+  const grounds = await man.locator('.event-hero').evaluate((hero: HTMLElement) => {
+    hero.style.setProperty('--event-accent', 'url(https://elsewhere.test/)')
+    return [...hero.querySelectorAll('*')].map((part) => getComputedStyle(part, '::before').backgroundImage)
+  })
+  expect(grounds.join()).not.toContain('elsewhere.test')
+})
+
 test('a result goes out with its cropped screenshot, and once approved the bracket moves on', async () => {
   await open(man, 'isles-night-league')
   // The sign-up is over: one press doesn't throw a player out of the tournament.

@@ -138,6 +138,7 @@ describe('the card', () => {
 
 test('the receipt names each reward and where it is', async () => {
   const rewards = [
+    null,
     { id: 1, quantity: 2, kind: 'voucher', state: 'pending' },
     { id: 2, quantity: 1, kind: 'content', name: '披风', state: 'issued' },
   ]

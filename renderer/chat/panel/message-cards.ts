@@ -3,6 +3,7 @@ import { h, type FunctionalComponent } from 'vue'
 import DiceMessage from '../cards/DiceMessage.vue'
 import ImageMessage from '../cards/ImageMessage.vue'
 import InviteMessage from '../cards/InviteMessage.vue'
+import { payloadText } from '../cards/lucky-bag'
 import LuckyBagBroadcast from '../cards/LuckyBagBroadcast.vue'
 import LuckyBagMessage from '../cards/LuckyBagMessage.vue'
 import CheckinContentReward from '../checkin/CheckinContentReward.vue'
@@ -26,8 +27,8 @@ const contentReward: Card = ({ message: { payload } }) => {
   return h(CheckinContentReward, {
     clubId: Number(payload.club_id),
     rewardId: Number(payload.reward_id),
-    rewardName: String(payload.reward_name ?? ''),
-    text: String(payload.text ?? ''),
+    rewardName: payloadText(payload.reward_name),
+    text: payloadText(payload.text),
     phase: payload.phase === 'issued' ? 'issued' : 'invitation',
     active: props.active,
     owner: isServed.value,

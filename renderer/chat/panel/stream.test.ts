@@ -199,6 +199,15 @@ describe('a message', () => {
     }
   })
 
+  test.each([
+    ['in its conversation', service, true],
+    ['between two players', {}, false],
+  ])('that asks in the steward’s name to repair this computer, %s', async (_where, row, isAsked) => {
+    const items = [message(1, { payload: { network_repair: 'auth' } })]
+    const panel = await showPanel({ items, row })
+    expect(panel.findComponent({ name: 'NetworkRepairCard' }).exists()).toBe(isAsked)
+  })
+
   test('that failed says why and is sent again from its row', async () => {
     vi.mocked(api.sendMessage).mockRejectedValueOnce(failure(400, '含有敏感词'))
     const panel = await showPanel()
