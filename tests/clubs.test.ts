@@ -104,6 +104,8 @@ test('who renews reads the receipt while the account lags behind, and hears of t
   await dialog('开通会员').getByText('支付成功').waitFor()
   await page.getByText('会员已开通，正在到账').waitFor()
   await button('好的').click()
+  await page.reload()
+  await page.getByText('会员已开通，正在到账').waitFor()
   await button('会员续期').click()
   await dialog('会员续期').getByText('正在到账，无需重复兑换或充值').waitFor()
   next.clear()

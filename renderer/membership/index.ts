@@ -1,7 +1,7 @@
 // The routes import this file. By `unusedIsLeftOut` in vite.config.ts, only what they use joins the first script.
 import { defineAsyncComponent } from 'vue'
 
-export { isMembershipArriving } from './arriving-membership'
+export { expectMembershipUntil, isMembershipArriving } from './arriving-membership'
 export {
   beginGiftCodeRedemption,
   clearPendingGiftCodeRedemption,
@@ -16,7 +16,7 @@ export { default as TicketOffer } from './tickets/TicketOffer.vue'
 
 export const PaymentResultView = () => import('./payment/PaymentResultView.vue')
 
-export const PaidOrderNotice = defineAsyncComponent(() => import('./payment/PaidOrderNotice.vue'))
+export const PaidOrderNotice = defineAsyncComponent(() => import('./payment/PaidOrderNotice'))
 export const PaymentDialog = defineAsyncComponent(() => import('./payment/PaymentDialog.vue'))
 export const SandlotMembershipPanel = defineAsyncComponent(() => import('./lobby/SandlotMembershipPanel.vue'))
 export const TicketAccount = defineAsyncComponent(() => import('./tickets/TicketAccount.vue'))

@@ -1,6 +1,7 @@
 import { beforeEach } from 'vitest'
 import { createMemoryHistory, createRouter } from 'vue-router'
 import { at, DAY, pass, useServedPage } from '../core/api/served-page.fixture'
+import { useAccount } from '../core/data'
 import { control } from '../login/as-user.fixture'
 
 export { at, DAY, held, never, pass, refusal } from '../core/api/served-page.fixture'
@@ -42,6 +43,12 @@ export function appRouter() {
     { path: '/payment/result/:orderNo', component },
   ]
   return createRouter({ history: createMemoryHistory(), routes })
+}
+
+/** The client is started anew: only what lies on this machine is still known. */
+export async function startAgain(shop: ReturnType<typeof useShop>) {
+  await shop.switchAccount()
+  useAccount().currentUser = { id: 7 } as never
 }
 
 /** One club, three ways to pay, three day tickets, and an order N1 that nobody has paid yet. */

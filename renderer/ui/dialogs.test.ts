@@ -31,6 +31,20 @@ test('Escape that ends a composition leaves the dialog open', async () => {
   expect(dialog.emitted('close')).toBeUndefined()
 })
 
+test('the end of a double click and a held Enter press nothing that has come between', async () => {
+  const onClose = vi.fn()
+  const dialog = mount(AppDialog, { props: { onClose }, attachTo: document.body, global })
+  const close = dialog.get('[aria-label="关闭"]')
+  await close.trigger('click', { detail: 2 })
+  expect(onClose).not.toHaveBeenCalled()
+  const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, bubbles: true, cancelable: true })
+  close.element.dispatchEvent(held)
+  expect(held.defaultPrevented).toBe(true)
+  await close.trigger('click', { detail: 1 })
+  await close.trigger('click', { detail: 2 })
+  expect(onClose).toHaveBeenCalledTimes(2)
+})
+
 test('a confirmation runs once at a time, says why it failed, and closes when it succeeds', async () => {
   const action = vi.fn().mockRejectedValueOnce('not an error').mockResolvedValue(undefined)
   const props = { title: '解散房间', confirmText: '解散', secondaryText: '没有动作', action }

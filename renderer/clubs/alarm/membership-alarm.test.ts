@@ -2,7 +2,9 @@ import type { ClubMembership } from '@vostrala/api/records/session'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { at, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { useAccount } from '../../core/data'
-import { appRouter, press } from '../../membership/shop.fixture'
+import { expectMembership } from '../../membership/arriving-membership'
+import { takeSnapshot } from '../../membership/membership-snapshot'
+import { appRouter, press, text } from '../../membership/shop.fixture'
 import { dueWarning } from './due-warning'
 import { membershipAlarm, watchMembershipAlarm } from './membership-alarm'
 import MembershipAlarm from './MembershipAlarm.vue'
@@ -120,4 +122,14 @@ test('that the membership has ended stays until it is read, and leads to its own
   await page.show(MembershipAlarm, {}, [router])
   await press('去续费')
   expect([router.currentRoute.value.fullPath, shown()]).toEqual(['/clubs?club=2', undefined])
+})
+
+test('who has just renewed is asked no more, although the account doesn’t show it yet', async () => {
+  page.hold(member(2, 4))
+  await enter({})
+  await page.show(MembershipAlarm, {}, [appRouter()])
+  expect(text()).toContain('5 分钟')
+  expectMembership(takeSnapshot(2))
+  await pass()
+  expect(text()).toBe('')
 })

@@ -2,6 +2,7 @@ import { ApiError } from '@vostrala/api/error'
 import type { ReferralBinding, ReferralPreview, ReferralStatus } from '@vostrala/api/records/rewards'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { useLatest } from '../../core/data'
+import { expectMembershipUntil } from '../../membership'
 import { failureText } from '../../ui'
 import { referralRemainingText, useServerTime, type ReferralAPI } from './referral-status'
 
@@ -72,7 +73,9 @@ export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus,
     return run(
       () => api.bind(code.value, version),
       (answer) => {
-        binding.value = answer.referral
+        const { club, rewards } = (binding.value = answer.referral)
+        const end = rewards.find(({ kind }) => kind === 'newcomer')?.access_until_after
+        if (end) expectMembershipUntil(club.id, end)
         events.changed(answer)
       },
       // What the code brings has changed since it was checked.

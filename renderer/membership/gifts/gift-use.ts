@@ -4,6 +4,7 @@ import { api } from '../../core/api'
 import { useLatest } from '../../core/data'
 import { formatDate, formatMoney } from '../../core/format'
 import { failureText } from '../../ui'
+import { isMembershipArriving } from '../arriving-membership'
 import type { ClubChoice } from '../ClubChoices.vue'
 import { BANNED_TEXT, myMembership } from '../my-membership'
 import { findGiftCodeBatch, validGiftCodes } from './gift-codes'
@@ -25,10 +26,11 @@ function choicesOf({ needs_club, clubs, club_id, club_name }: RedeemPreview): Cl
   return (needs_club ? clubs : bound).map(({ id, name, price_cents, eligible }) => {
     const { banned_at, access_until } = myMembership(id) ?? {}
     const reason = banned_at ? BANNED_TEXT : !eligible && '月会费高于兑换码面值'
+    const standing = access_until ? `会员有效期至 ${formatDate(access_until)}` : '尚未开通会员'
     return {
       id,
       name,
-      note: reason || (access_until ? `会员有效期至 ${formatDate(access_until)}` : '尚未开通会员'),
+      note: reason || (isMembershipArriving(id) ? '会员正在到账' : standing),
       fee: price_cents == null ? undefined : `${formatMoney(price_cents)} / 月`,
       disabled: Boolean(reason),
     }

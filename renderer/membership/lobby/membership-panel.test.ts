@@ -10,6 +10,7 @@ import {
   DAY,
   lostReply,
   never,
+  offer,
   order,
   pass,
   press,
@@ -142,4 +143,19 @@ test('a membership that was just bought elsewhere is waited for, not sold again'
   expectMembership(takeSnapshot(1))
   await open()
   expect(text()).toMatch(/^会员已开通，开房资格尚未同步。\s*刷新资格\s*$/)
+})
+
+test('an order that was left at one club is cancelled before the next at another', async () => {
+  shop.answers['GET /clubs'] = clubList(2)
+  shop.answers['GET /clubs/2/pricing'] = () => ({ membership: offer(1200) })
+  shop.hold(member(1, -1))
+  const { access, panel } = await open()
+  await press('去支付')
+  panel.unmount()
+  shop.hold(member(2, -1))
+  await open()
+  expect(access.preferredClubId).toBe(2)
+  await press('去支付')
+  expect(shop.sent('POST /orders/N1/cancel')).toHaveLength(1)
+  expect(shop.sent('POST /orders').map(({ club_id }) => club_id)).toEqual([1, 2])
 })

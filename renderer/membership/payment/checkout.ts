@@ -1,5 +1,5 @@
 import type { Order, OrderCreated, PaymentMethod } from '@vostrala/api/records/commerce'
-import { onScopeDispose, reactive, ref, type Ref } from 'vue'
+import { onScopeDispose, reactive, ref, watch, type Ref } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
 import { useLatest } from '../../core/data'
@@ -60,6 +60,11 @@ export function useCheckout(
   const work = ref<'simulating' | 'settling' | 'abandoning' | null>(null)
   const poll = useOrderPoll(() => work.value === 'abandoning')
   const earlier = useEarlierOrders(props)
+  // Money that arrives after all outdates what was said of its order.
+  watch(
+    () => earlier.news,
+    (news) => news && (error.value = ''),
+  )
   /** The club's membership before the order. */
   let snapshot: MembershipSnapshot | undefined
   /** The order that could not be cancelled, of which the user has been told. */

@@ -1,11 +1,10 @@
-import { ApiError } from '@vostrala/api/error'
 import type { RedeemPreview, RedeemResult } from '@vostrala/api/records/commerce'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
 import { findEffect, isRefusal } from '../../core/api/outcome'
 import { useLatest } from '../../core/data'
 import { formatDate, formatMoney } from '../../core/format'
-import { failureText } from '../../ui'
+import { fieldFailureText } from '../../core/reason-text'
 import { expectMembership } from '../arriving-membership'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import type { PaymentProps } from './payment-props'
@@ -38,9 +37,6 @@ async function spend(
     return { kind: 'membership', days: preview.value, access_until: until }
   }
 }
-
-const fieldMessage = (failure: unknown) =>
-  failure instanceof ApiError ? Object.values(failure.fields ?? {}).find(Boolean) : undefined
 
 export type CodeRedemption = ReturnType<typeof useCodeRedemption>
 
@@ -95,9 +91,12 @@ export function useCodeRedemption(
       if (result.kind !== 'membership') throw new Error('兑换结果与会员权益不一致，请查看兑换记录')
       succeed(result)
     } catch (failure) {
-      const message = fieldMessage(failure) ?? failureText(failure, '兑换失败，请稍后重试')
-      const mayBeOurs = isRefusal(failure) && unanswered.value?.code === text
-      error.value = mayBeOurs ? `${message}。刚才的兑换可能已经成功，请稍候会员到账。` : message
+      const message = fieldFailureText(failure, '兑换失败，请稍后重试')
+      const last = unanswered.value
+      // It could be used the first time. Now only that redemption can have used it.
+      const isOurs = isRefusal(failure) && failure.status !== 429 && last?.code === text
+      if (isOurs) expectMembership(last.before)
+      error.value = isOurs ? `${message}。刚才的兑换可能已经成功，请稍候会员到账。` : message
     } finally {
       redeeming.value = false
     }

@@ -21,7 +21,7 @@ export function useEarlierOrders(props: PaymentProps) {
 
   async function followAll(find: (orderNo: string) => Promise<Fate>) {
     const same = leftOrders().filter(
-      ({ kind, clubId }) => kind === props.kind && clubId === pricedClubId(props),
+      ({ kind, clubId }) => kind === props.kind && (props.inline?.anyClub || clubId === pricedClubId(props)),
     )
     await Promise.all(same.map(async ({ orderNo }) => follow(orderNo, await find(orderNo))))
   }

@@ -1,9 +1,10 @@
 import type { Order } from '@vostrala/api/records/commerce'
 import { api } from '../../core/api'
 import { isRefusal, lookForEffect } from '../../core/api/outcome'
-import { readAccountPref, useAccount, writeAccountPref } from '../../core/data'
+import { bridge } from '../../core/bridge'
 import { expectMembership } from '../arriving-membership'
 import type { MembershipSnapshot } from '../membership-snapshot'
+import { changePurchases, isRecent, purchases } from '../purchases'
 import type { PaymentKind } from './payment-props'
 
 /*
@@ -20,32 +21,18 @@ export interface LeftOrder {
   before?: MembershipSnapshot
 }
 
-const KEY = 'left-orders'
 const MOST_KEPT = 20
-/** Nobody pays it any more after this, and what was paid before is no news. */
-const KEPT_MS = 24 * 3_600_000
-
-const userId = () => useAccount().currentUser?.id
 
 /** Those of the signed-in account. */
-export function leftOrders(): LeftOrder[] {
-  try {
-    const kept = JSON.parse(readAccountPref(userId(), KEY) ?? '[]') as LeftOrder[]
-    return kept.filter(({ placedAt }) => Date.now() - placedAt < KEPT_MS)
-  } catch {
-    return []
-  }
-}
-
-const keep = (orders: LeftOrder[]) =>
-  writeAccountPref(userId(), KEY, JSON.stringify(orders.slice(-MOST_KEPT)))
+export const leftOrders = (): LeftOrder[] =>
+  purchases.value.orders.filter(({ placedAt }) => isRecent(placedAt))
 
 export const keepOrder = (order: Omit<LeftOrder, 'placedAt'>): void =>
-  keep([...leftOrders(), { ...order, placedAt: Date.now() }])
+  changePurchases({ orders: [...leftOrders(), { ...order, placedAt: Date.now() }].slice(-MOST_KEPT) })
 
 /** The user has seen how it ended, or nobody can pay it any more. */
 export const forgetOrder = (orderNo: string): void =>
-  keep(leftOrders().filter((order) => order.orderNo !== orderNo))
+  changePurchases({ orders: leftOrders().filter((order) => order.orderNo !== orderNo) })
 
 /**
  * Shows everywhere what a paid order has bought, whichever place hears of the payment first. Settles with whether `/me`
@@ -78,6 +65,10 @@ export async function cancelOrder(
 ): Promise<{ fate: Fate; failure?: unknown; reply?: Order | null }> {
   try {
     await api.cancelOrder(orderNo)
+    // It may have outlived the page that opened it.
+    bridge()
+      .app.closePaymentWindow(orderNo)
+      .catch(() => {})
     return { fate: 'over' }
   } catch (failure) {
     const reply = await ask(orderNo)

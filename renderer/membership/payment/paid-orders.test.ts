@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest'
 import { useAccount } from '../../core/data'
-import { appRouter, order, pass, press, text, useShop } from '../shop.fixture'
-import PaidOrderNotice from './PaidOrderNotice.vue'
+import { frameNotice } from '../../ui'
+import { isMembershipArriving } from '../arriving-membership'
+import { appRouter, at, DAY, order, pass, press, startAgain, useShop } from '../shop.fixture'
+import PaidOrderNotice from './PaidOrderNotice'
 import PaymentDialog from './PaymentDialog.vue'
 
 const shop = useShop()
+const told = () => frameNotice.notices.value.map(({ text }) => text).join()
 
 test('an order that is paid after its dialog has gone is told once, wherever the user is', async () => {
   await shop.show(PaidOrderNotice, {}, [appRouter()])
@@ -14,16 +17,17 @@ test('an order that is paid after its dialog has gone is told once, wherever the
   await pass(20_000)
   dialog.unmount()
   await pass(10_000)
-  expect(text()).toBe('')
+  expect(told()).toBe('')
 
   shop.answers['GET /orders/N1'] = order('paid')
   await pass(10_000)
-  expect(text()).toContain('订单 N1 已支付到账')
-  await press('关闭提示')
+  expect(told()).toContain('订单 N1 已支付到账')
+  frameNotice.dismiss()
+  await pass()
   const asked = shop.sent('GET /orders/N1').length
   window.dispatchEvent(new Event('focus'))
   await pass(20_000)
-  expect([text(), shop.sent('GET /orders/N1').length]).toEqual(['', asked])
+  expect([told(), shop.sent('GET /orders/N1').length]).toEqual(['', asked])
 })
 
 test('an old order is asked for when the user comes back, and not all the time', async () => {
@@ -47,9 +51,40 @@ test('only the account that paid is told', async () => {
   dialog.unmount()
   shop.answers['GET /orders/N1'] = order('paid')
   await shop.show(PaidOrderNotice, {}, [appRouter()])
-  expect(text()).toContain('订单 N1 已支付到账')
+  expect(told()).toContain('订单 N1 已支付到账')
   await shop.switchAccount()
   useAccount().currentUser = { id: 99 } as never
   await pass(10_000)
-  expect(text()).toBe('')
+  expect(told()).toBe('')
+})
+
+test('who is about to pay once more reads of the first payment, and keeps the page', async () => {
+  await shop.show(PaidOrderNotice, {}, [appRouter()])
+  const dialog = await shop.show(PaymentDialog, { kind: 'ticket' })
+  await press('去支付 ¥1.10')
+  dialog.unmount()
+  shop.answers['POST /orders'] = () => ({ order: { order_no: 'N2', status: 'pending' } })
+  shop.answers['GET /orders/N2'] = order('pending')
+  await shop.show(PaymentDialog, { kind: 'gift_code' })
+  await press('去支付 ¥15.00')
+  shop.answers['GET /orders/N1'] = order('paid')
+  await pass(10_000)
+  expect(told()).toBe('购买日卡：订单 N1 已支付到账，无需再次付款')
+  expect(frameNotice.current.value?.action).toBeUndefined()
+})
+
+test('a membership that was paid for is on its way after a restart too, until it has arrived', async () => {
+  shop.hold({ club_id: 1, access_until: at(-DAY) })
+  await shop.show(PaymentDialog, { kind: 'membership', clubId: 1 })
+  await press('去支付')
+  shop.answers['GET /orders/N1'] = order('paid')
+  await pass(2000)
+  await startAgain(shop)
+  shop.hold({ club_id: 1, access_until: at(-DAY) })
+  await shop.show(PaidOrderNotice, {}, [appRouter()])
+  expect(isMembershipArriving(1)).toBe(true)
+  shop.tell({ club_id: 1, access_until: at(30 * DAY) })
+  await pass(10_000)
+  shop.hold({ club_id: 1, access_until: at(-DAY) })
+  expect(isMembershipArriving(1)).toBe(false)
 })

@@ -2,6 +2,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { featureFlags, notifyResourceChange, useAccount } from '../../core/data'
 import { field } from '../../login/as-user.fixture'
+import { isMembershipArriving } from '../arriving-membership'
 import {
   at,
   control,
@@ -177,6 +178,16 @@ describe('an order', () => {
     expect(text()).toContain('这笔支付没有完成，可以重新下单')
     expect([polls(), control('去支付').disabled]).toEqual([1, false])
     expect(shop.app.closePaymentWindow).toHaveBeenCalledWith('N1')
+  })
+
+  test('that is paid after it had failed is told as paid, and no more as failed', async () => {
+    await waiting()
+    shop.answers['GET /orders/N1'] = order('failed')
+    await pass(2000)
+    shop.answers['GET /orders/N1'] = order('paid')
+    await pass(10_000)
+    expect(text()).toContain('之前的订单 N1 已支付到账')
+    expect(text()).not.toContain('没有完成')
   })
 
   test('whose creation stalls gives the dialog back', async () => {
@@ -410,6 +421,7 @@ describe('a code', () => {
     shop.answers['POST /redeem/preview'] = refusal('兑换码已使用')
     await press('确认兑换')
     expect(text()).toContain('兑换码已使用。刚才的兑换可能已经成功')
+    expect(isMembershipArriving(1)).toBe(true)
     shop.hold({ club_id: 1, access_until: at(30 * DAY) })
     await pass()
     expect(text()).toContain('会员期已延长 30 天')

@@ -8,6 +8,8 @@ export interface InlinePaymentOptions {
   disabled: boolean
   /** Day tickets are offered beside it and get the primary button. */
   preferTickets: boolean
+  /** Any other club's membership would do as well. */
+  anyClub?: boolean
 }
 
 export interface PaymentProps {

@@ -1,10 +1,11 @@
 import { computed, onMounted, reactive, ref, shallowRef, toValue, watch, type MaybeRefOrGetter } from 'vue'
 import { api } from '../../core/api'
 import { isRefusal } from '../../core/api/outcome'
-import { accountState, featureFlags, useLatest } from '../../core/data'
+import { featureFlags, useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { expectMembership } from '../arriving-membership'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
+import { changePurchases, isRecent, purchases } from '../purchases'
 import { fetchTicketStatus, useTicketStatus } from './ticket-status'
 
 const MOST_AT_ONCE = 200
@@ -21,17 +22,24 @@ interface Options {
   blocked?: () => boolean
 }
 
-/** The last redemption whose reply got lost. Whoever closed its dialog and tries anew must not spend the tickets twice. */
-const unanswered = accountState<{ requestId: string; days: number; before: MembershipSnapshot } | null>(
-  () => null,
-)
-
-/** Its request, as long as the account doesn't show what became of it. */
-function unansweredRequest(clubId: number, days: number): string | undefined {
-  const last = unanswered.value
-  if (last?.before.clubId === clubId && last.days === days && !extendedUntil(last.before))
-    return last.requestId
+/** One that the server may have carried out. Whoever comes back to it must not spend the tickets twice. */
+export interface LeftRedemption {
+  requestId: string
+  days: number
+  /** How things stood before it. */
+  balance: number
+  membership: MembershipSnapshot
+  since: number
 }
+
+/** The club's, as long as the account doesn't show what became of it. */
+export function leftRedemption(clubId: number | null): LeftRedemption | undefined {
+  const left = purchases.value.redemption
+  const isOpen = left?.membership.clubId === clubId && isRecent(left.since) && !extendedUntil(left.membership)
+  return isOpen ? left : undefined
+}
+
+const forgetRedemption = () => changePurchases({ redemption: undefined })
 
 export type TicketRedemption = ReturnType<typeof useTicketRedemption>
 
@@ -49,9 +57,16 @@ export function useTicketRedemption(
   const error = ref('')
   /** Kept over a failure: when only the reply was lost, the server knows the second try for the first. */
   let requestId: string | undefined
-  /** How things stood before a redemption that the server has not refused, and so may have carried out. */
-  const before = shallowRef<{ balance: number; membership: MembershipSnapshot }>()
+  const before = shallowRef<LeftRedemption>()
   const replyLost = ref(false)
+  /** Takes up what an earlier dialog has left, or the client before a restart. */
+  function recall() {
+    const left = leftRedemption(clubId())
+    before.value = left?.days === toValue(quantity) ? left : undefined
+    requestId = before.value?.requestId
+    replyLost.value = before.value !== undefined
+  }
+  recall()
   const checks = useLatest()
   const redemptions = useLatest()
 
@@ -81,7 +96,8 @@ export function useTicketRedemption(
       (reason: unknown) => failureText(reason, '读取日卡余额失败，请重试'),
     )
     if (check.aborted) return
-    error.value = failure
+    // Before they pay for what the tickets may have brought already.
+    error.value = failure || (replyLost.value ? '上次兑换没有收到结果，请重试，不会重复使用日卡' : '')
     checked.value = !failure
     checking.value = false
     if (!failure && balance.value < 1) unavailable?.()
@@ -94,38 +110,48 @@ export function useTicketRedemption(
     const redemption = redemptions.begin()
     busy.value = true
     error.value = ''
-    requestId ??= unansweredRequest(club, days) ?? crypto.randomUUID()
-    const { membership } = (before.value ??= { balance: balance.value, membership: takeSnapshot(club) })
+    requestId ??= crypto.randomUUID()
+    before.value ??= {
+      requestId,
+      days,
+      balance: balance.value,
+      membership: takeSnapshot(club),
+      since: Date.now(),
+    }
+    const { membership } = before.value
+    // Before it is sent: the client may end before the answer comes.
+    changePurchases({ redemption: before.value })
     let accessUntil: string
     try {
       const reply = await api.redeemTickets({ club_id: club, quantity: days, request_id: requestId })
       accessUntil = reply.access_until_after
-      unanswered.value = null
+      forgetRedemption()
       expectMembership(membership)
     } catch (failure) {
       error.value = failureText(failure, '兑换失败，请稍后重试')
       busy.value = false
       replyLost.value = !isRefusal(failure)
-      unanswered.value = replyLost.value ? { requestId, days, before: membership } : null
-      if (replyLost.value) void api.refreshMeAfterPurchase()
-      else before.value = undefined
-      return
+      if (replyLost.value) return void api.refreshMeAfterPurchase()
+      before.value = undefined
+      return forgetRedemption()
     }
     if (!redemption.aborted) redeemed({ accessUntil, days })
   }
 
-  // The account shows the days that were asked for: the same request once more only fetches the lost reply.
-  watch(
-    () => replyLost.value && before.value && extendedUntil(before.value.membership),
-    (arrived) => arrived && redeem(),
-  )
+  /** The tickets are gone, and the account shows days that may be theirs. */
+  function hasHappened(): boolean {
+    if (!replyLost.value || !before.value || !status.data.value) return false
+    return status.data.value.ticket_balance < before.value.balance && !!extendedUntil(before.value.membership)
+  }
+  // The same request once more only fetches the lost reply.
+  watch(hasHappened, (happened) => happened && redeem())
 
   watch(
     [clubId, () => toValue(quantity)],
-    () => {
-      if (requestId) unanswered.value = null
-      requestId = before.value = undefined
-      replyLost.value = false
+    ([club], [lastClub]) => {
+      // Another number is another wish. Who looks at another club may come back.
+      if (before.value && club === lastClub) forgetRedemption()
+      recall()
       if (checked.value) error.value = ''
     },
     // A change that is undone within the tick is a change too.

@@ -13,6 +13,7 @@ import {
   pass,
   press,
   refusal,
+  startAgain,
   text,
   useShop,
 } from '../shop.fixture'
@@ -80,11 +81,41 @@ describe('redeeming', () => {
       await pass()
     }
     await redeemAnew()
+    await startAgain(shop)
     await redeemAnew()
     shop.hold({ club_id: 1, access_until: at(DAY) })
     await redeemAnew()
     const [first, second, third] = shop.sent('POST /tickets/redeem').map(({ request_id }) => request_id)
     expect([second === first, third === first]).toEqual([true, false])
+  })
+
+  test('the last tickets, spent just before the client ended, are not asked for as money', async () => {
+    shop.answers['POST /tickets/redeem'] = never
+    const { dialog, quantity, tickets } = await start()
+    quantity.value = 3
+    void tickets.redeem()
+    dialog.unmount()
+    await startAgain(shop)
+    Object.assign(shop.answers, {
+      'GET /me/ticket-status': () => ({ ticket_balance: 0 }),
+      'POST /tickets/redeem': () => ({ access_until_after: at(3 * DAY) }),
+    })
+    const on = { onRedeemed: vi.fn(), onUnavailable: vi.fn() }
+    await shop.show(TicketRedemptionDialog, { clubId: 1, clubName: '甲', ...on })
+    expect(text()).toContain('上次兑换没有收到结果，请重试，不会重复使用日卡')
+    await press('兑换并继续')
+    expect([on.onRedeemed.mock.calls.length, on.onUnavailable.mock.calls.length]).toEqual([1, 0])
+    const [first, second] = shop.sent('POST /tickets/redeem')
+    expect(second).toEqual(first)
+  })
+
+  test('days that come another way don’t send a lost request once more', async () => {
+    shop.answers['POST /tickets/redeem'] = lostReply
+    const { tickets } = await start()
+    await tickets.redeem()
+    shop.hold({ club_id: 1, access_until: at(30 * DAY) })
+    await pass()
+    expect(shop.sent('POST /tickets/redeem')).toHaveLength(1)
   })
 
   describe('the last tickets, when the request fails', () => {

@@ -28,6 +28,7 @@ const member = (club_id: number, part = {}) => ({
 })
 
 beforeEach(() => {
+  localStorage.clear()
   Object.assign(window.vostrala, { social: { open } })
   featureFlags.ticket_usage = false
   const component = { render: () => null }

@@ -1,0 +1,26 @@
+import type { ObjectDirective } from 'vue'
+
+/**
+ * Drops what was meant for the step before: the second half of a double click, and an Enter that is still held down.
+ * Neither may close, answer or buy what the user hasn't read yet.
+ */
+export const dropStrayPresses: ObjectDirective<HTMLElement> = {
+  mounted(element) {
+    /** Where the present series of clicks began. */
+    let first: Element | undefined
+    function onClick(event: MouseEvent) {
+      const target = event.target as Element
+      if (event.detail < 2) first = target.closest('button') ?? target
+      else if (!first?.isConnected) {
+        event.preventDefault()
+        event.stopImmediatePropagation()
+      }
+    }
+    function onKey(event: KeyboardEvent) {
+      const writes = event.target instanceof HTMLTextAreaElement
+      if (event.key === 'Enter' && event.repeat && !writes) event.preventDefault()
+    }
+    element.addEventListener('click', onClick, true)
+    element.addEventListener('keydown', onKey)
+  },
+}
