@@ -1,6 +1,9 @@
 import type { Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { FIRST_CLUB } from '../dev/platform/world/clubs'
 import { startClient, type Client } from './client'
+
+vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
 let client: Client
 let page: Page
@@ -39,6 +42,46 @@ test('who writes in a dialog keeps it, whatever is pressed beside it or happens 
   await button('进入房间').click()
   await page.waitForURL('**#/room/7')
   await expect.poll(() => page.getByText(/你的组局已开房|刚打开的链接/).count()).toBe(0)
+})
+
+test('a room that opens takes no open menu, no place on the page, and no words that the cursor has left', async () => {
+  await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
+  await go('/lobby')
+  await page.locator('article').first().waitFor()
+  const lobby = page.locator('.lobby')
+  await lobby.evaluate((element) => element.scrollTo(0, 60))
+  await page.getByRole('combobox', { name: '按游戏筛选' }).click()
+  const menu = page.getByRole('listbox')
+  await menu.waitFor()
+  controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
+  await page.getByText('你的组局已开房').waitFor()
+  // The notice makes the frame above the page higher: the page has scrolled along.
+  await expect.poll(() => lobby.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(60)
+  expect(await menu.count()).toBe(1)
+  await page.keyboard.press('Escape')
+  const search = page.getByRole('searchbox', { name: '搜索房间' })
+  await search.fill('开黑')
+  await page.locator('.frame-notice').getByRole('button', { name: '关闭提示' }).click()
+  await page.keyboard.type('一下')
+  expect(await search.inputValue()).toBe('开黑一下')
+
+  await go('/support')
+  await page.getByRole('tab', { name: '联系客服' }).click()
+  await page.getByLabel('一句话说明').fill('搜不到房间')
+  await page.getByRole('heading', { name: '帮助与客服' }).click()
+  await client.startAgain(['vostrala://event/spring-cup'])
+  await page.getByText('刚打开的链接指向一场比赛').waitFor()
+  expect(page.url()).toContain('#/support')
+})
+
+test('who hosts a gathering is led to its room although it opened while they were cut off', async () => {
+  await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
+  controls().refuseSockets(true)
+  controls().closeSocket(userId(), 1012)
+  const { planGathering, startGathering } = controls().clubs
+  const room = startGathering(planGathering(FIRST_CLUB, userId()))
+  controls().refuseSockets(false)
+  await page.waitForURL(`**#/room/${room}`)
 })
 
 test('in a narrow window a chat over the page stays until the user goes to another page, and then gives way', async () => {

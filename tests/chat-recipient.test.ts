@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { teammates } from '../dev/platform'
+import { drawPng } from '../dev/platform/pictures/png'
 import { FIRST_CLUB } from '../dev/platform/world/clubs'
 import { startClient, type Client } from './client'
 
@@ -102,6 +103,24 @@ test('a card that was opened from a conversation keeps it until the card is clos
   await addressee('名片局').waitFor({ state: 'detached' })
   await open(friend.nickname)
   await box().fill('')
+})
+
+test('a picture goes to the conversation for which it was chosen, whatever opens meanwhile', async () => {
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  await button('周末开黑团').waitFor()
+  await open(friend.nickname)
+  const opened = page.waitForResponse(/conversations.club/)
+  controls().next.holdReply('POST /conversations/club/{clubID}')
+  await button('周末开黑团').click()
+  const choosing = page.waitForEvent('filechooser')
+  await button('发送图片').click()
+  const chooser = await choosing
+  controls().next.clear()
+  await opened
+  await chooser.setFiles({ name: 'dusk.png', mimeType: 'image/png', buffer: drawPng('dusk', 800, 400) })
+  await button('确认裁剪').click()
+  await page.getByRole('dialog', { name: '发送图片' }).getByRole('button', { name: '发送' }).click()
+  await expect.poll(() => controls().chat.messages(withFriend()).at(-1)?.kind).toBe('image')
 })
 
 test('a window that is narrowed keeps the message in sight, and a room that opens there shows itself', async () => {

@@ -4,6 +4,8 @@ import type { Page } from 'playwright-core'
 import { afterEach, describe, expect, test, vi } from 'vitest'
 import { startClient, type Client } from './client'
 
+vi.setConfig({ testTimeout: 120_000 })
+
 test('the script that the page starts with stays under 145 KB compressed', async () => {
   const page = new URL('../out/renderer/index.html', import.meta.url)
   const scripts = [...(await readFile(page, 'utf8')).matchAll(/(?:src|href)="([^"]+\.js)"/g)]
@@ -40,6 +42,8 @@ describe('the frame', () => {
     const loaded: string[] = []
     page.on('request', (request) => loaded.push(request.url()))
     await client.signIn()
+    // Coming later, it would move the page and its offset.
+    await page.getByText('方块冬季杯开始报名').waitFor()
     await page.addStyleTag({ content: '.page::after { content: ""; display: block; height: 300vh }' })
     const shown = page.locator('.page')
     const visit = async (name: string) => {

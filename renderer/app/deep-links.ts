@@ -1,7 +1,14 @@
-import type { Router } from 'vue-router'
+import type { RouteLocationRaw, Router } from 'vue-router'
 import type { DeepLink } from '../../bridge'
 import { bridge } from '../core/bridge'
+import { turnToPage } from '../navigation'
 import { visitUnasked } from './unasked'
+
+/** The user has been elsewhere for this page: it ends what is open here, also a chat that covers the page. */
+function comeBack(router: Router, page: RouteLocationRaw): void {
+  turnToPage()
+  void router.push(page)
+}
 
 function openLink(router: Router, link: DeepLink): void {
   switch (link.kind) {
@@ -13,11 +20,10 @@ function openLink(router: Router, link: DeepLink): void {
       const page = { name: 'event-detail', params: { slug: link.slug } }
       return visitUnasked(router, page, '刚打开的链接指向一场比赛', '去看看')
     }
-    // The user comes back from these, so they end what is open here.
     case 'realname':
-      return void router.push({ name: 'realname-result' })
+      return comeBack(router, { name: 'realname-result' })
     case 'payment':
-      return void router.push({ name: 'payment-result', params: { orderNo: link.orderNo } })
+      return comeBack(router, { name: 'payment-result', params: { orderNo: link.orderNo } })
     case 'open':
     // The window has come forward, and that is all.
   }

@@ -4,7 +4,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import { createMemoryHistory, createRouter, type RouteRecordRaw, type Router } from 'vue-router'
 import { featureFlags, installDataLayer, resetAccountData, useAccount } from '../core/data'
-import { installGuards } from './guards'
+import { installGuards, pageComing } from './guards'
 import { routes } from './routes'
 
 const gateRoomEntry = vi.hoisted(() => vi.fn())
@@ -116,13 +116,15 @@ test('a refused room leaves the user on their page, or at the start on the first
   expect(document.title).toBe('房间 · 沃斯拉')
 })
 
-test('a navigation that was overtaken leaves the title to the newer one', async () => {
+test('a slow page is told of until one is there; the title is that of the newer one', async () => {
   signIn(1)
   let answer = (_in: boolean) => {}
   gateRoomEntry.mockReturnValue(new Promise((resolve) => (answer = resolve)))
   const slow = router.push('/room/7')
   await vi.waitFor(() => expect(gateRoomEntry).toHaveBeenCalled())
+  expect(pageComing.value).toBe(true)
   await goes('/lobby')
+  expect(pageComing.value).toBe(false)
   answer(true)
   await slow
   expect(router.currentRoute.value.path).toBe('/lobby')

@@ -1,3 +1,4 @@
+import { readonly, ref } from 'vue'
 import {
   isNavigationFailure,
   NavigationFailureType,
@@ -17,6 +18,10 @@ const resultPages = ['payment-result', 'realname-result']
 
 /** How long a navigation waits for the list of events. The first one is waited for on the start screen. */
 const FEATURED_ANSWER_MS = 3000
+
+const coming = ref(false)
+/** The user is on the way to another page. The server may take its time to let them in. */
+export const pageComing = readonly(coming)
 
 /** The sign-in page, which leads on to this page. */
 const signInFor = ({ fullPath }: RouteLocationNormalized) => ({
@@ -49,6 +54,7 @@ export function installGuards(router: Router): void {
     from: RouteLocationNormalized,
   ): Promise<RouteLocationRaw | boolean> {
     newest = to
+    coming.value = true
     if (to.name !== 'room') abandonRoomEntry()
     if (!featureAllowsPath(to.path)) return '/'
     await ensureSession()
@@ -80,11 +86,13 @@ export function installGuards(router: Router): void {
   router.beforeEach(guard)
   // The session may have ended while the guard waited or the view loaded.
   router.beforeResolve((to) => (to.meta.public || currentUser.value ? true : signInFor(to)))
+  router.onError(() => (coming.value = false))
   // Runs for stopped navigations too.
   router.afterEach((to, _from, failure) => {
     addBreadcrumb('navigation', to.path)
     // One that a newer navigation overtook may end after it.
     if (isNavigationFailure(failure, NavigationFailureType.cancelled)) return
+    coming.value = false
     document.title = to.meta.title ? `${to.meta.title} · 沃斯拉` : '沃斯拉'
   })
 }

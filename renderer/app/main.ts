@@ -9,7 +9,7 @@ import { viewErrorHandler } from '../core/errors'
 import { runPreferenceMigrations } from '../core/preference-migrations'
 import { ensureSession } from '../core/session'
 import { LoginView } from '../login'
-import { overflowTitle, returnLostFocus, tooltip, windowVisible } from '../ui'
+import { markFileChoice, overflowTitle, returnLostFocus, tooltip, windowVisible } from '../ui'
 import App from './App.vue'
 import { blockStrayDrags } from './drag-blocker'
 import { appRouter } from './router'
@@ -20,6 +20,7 @@ const app = createApp(App)
 app.config.errorHandler = viewErrorHandler
 blockStrayDrags()
 returnLostFocus()
+markFileChoice()
 app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)
 installDataLayer(app)
 const { ready } = startFeatureFlags(app, windowVisible)

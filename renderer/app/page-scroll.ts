@@ -5,13 +5,23 @@ import { useRoute } from 'vue-router'
 const clubPanes = '.club-content, .club-rail'
 const isScrolled = (element: Element) => element.scrollTop > 2
 
-/** Whether the page on screen has moved under the window's chrome. */
-export function usePageScrolled() {
+/** Whether the page on screen has moved under the window's chrome, whose height is given. */
+export function usePageScrolled(area: () => Element | null, chromeHeight: () => number) {
   const route = useRoute()
   const pageScrolled = ref(false)
   watch(
     () => route.path,
     () => (pageScrolled.value = false),
+  )
+
+  // A notice in the chrome pushes the pages down. Who has scrolled to something is reading it, or about to press it.
+  watch(
+    chromeHeight,
+    (height, before) => {
+      for (const pane of area()?.querySelectorAll(`.page, ${clubPanes}`) ?? [])
+        if (isScrolled(pane)) pane.scrollTop += height - before
+    },
+    { flush: 'post' },
   )
 
   function onScroll(event: Event) {

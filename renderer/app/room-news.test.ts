@@ -107,6 +107,15 @@ test("nothing is said of the user's own exit, nor twice on the page of a closed 
   closed()
   await pass()
   expect(texts()).toEqual([])
+
+  // That page can't be read behind a dialog.
+  const dialog = document.body.appendChild(document.createElement('dialog'))
+  dialog.open = true
+  onTestFinished(() => dialog.remove())
+  setActiveRoom({ id: 7, title: '矿洞' })
+  closed()
+  await pass()
+  expect(texts()).toEqual(['房间已解散'])
 })
 
 test('a network that does not stop is told outside its room, for as long as it runs', async () => {

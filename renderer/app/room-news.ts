@@ -6,6 +6,7 @@ import { fetchResource } from '../core/resources'
 import { useSession } from '../core/session'
 import { isPageCovered } from '../navigation'
 import { lostSeat, unstoppedRoomId, useActiveRoom, useOverlay } from '../seat'
+import { isDialogOpen } from '../teaching'
 import { frameNotice } from '../ui'
 
 const RETRY_MS = 30_000
@@ -66,7 +67,8 @@ export function tellRoomNews(router: Router): () => void {
       const text =
         closedReason === undefined ? await reasonOnceKnown(roomId, end) : closedReason || CLOSED_TEXT
       // The page of a closed room says so itself.
-      const isRead = text !== KICKED_TEXT && isOnPage(roomId) && !isPageCovered()
+      const isInSight = isOnPage(roomId) && !isPageCovered() && !isDialogOpen()
+      const isRead = text !== KICKED_TEXT && isInSight
       const isBack = activeRoom.value?.id === roomId
       if (end.aborted || isRead || isBack) return
       const about = `lost seat ${roomId}`

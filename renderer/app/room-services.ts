@@ -8,6 +8,7 @@ import {
   startReconnection,
   useOverlay,
 } from '../seat'
+import { tellMissedGatherings } from './gathering-start'
 import { tellRoomNews } from './room-news'
 import { leadTourBack } from './room-tour'
 
@@ -17,6 +18,7 @@ export function startRoomServices(router: Router): () => void {
   const { state, leaveInBackground } = scope.run(useOverlay)!
   const stops = [
     tellRoomNews(router),
+    tellMissedGatherings(),
     leadTourBack(router),
     onActiveRoomRevoked((roomId) => void leaveInBackground(roomId)),
     startNetSampleLoop(),

@@ -6,6 +6,12 @@ import { frameNotice, isUserOccupied } from '../ui'
 const isInSight = (router: Router, path: string) =>
   path === router.currentRoute.value.path && !isPageCovered()
 
+/** Words in a field would go with the page, wherever the cursor is now. What is searched for is remembered. */
+const holdsWords = (part: Element) =>
+  [...part.querySelectorAll<HTMLInputElement>(':is(input:not([type="search"]), textarea):read-write')].some(
+    ({ value }) => value.trim(),
+  )
+
 /** Offers the way to a page in these words, wherever the user is. */
 export function offerPage(router: Router, page: RouteLocationRaw, offer: string, label: string): void {
   const { path } = router.resolve(page)
@@ -35,9 +41,10 @@ export function offerPage(router: Router, page: RouteLocationRaw, offer: string,
  */
 export function visitUnasked(router: Router, page: RouteLocationRaw, offer: string, label: string): void {
   if (isInSight(router, router.resolve(page).path)) return
+  const main = document.querySelector('main')
   // A chat beside the page stays open, whatever is written there.
-  const affected = isPageCovered() ? null : document.querySelector('main')
-  if (isUserOccupied(affected)) return offerPage(router, page, offer, label)
+  const affected = isPageCovered() ? null : main
+  if (isUserOccupied(affected) || (main && holdsWords(main))) return offerPage(router, page, offer, label)
   turnToPage()
   void router.push(page).catch(() => {})
 }

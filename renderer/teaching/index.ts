@@ -1,5 +1,5 @@
 export { offerWhenQuiet } from './onboarding'
-export { observePage } from './open-dialogs'
+export { isDialogOpen, observePage } from './open-dialogs'
 export {
   finishRoomOnboarding,
   roomOnboardingContext,

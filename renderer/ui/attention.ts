@@ -1,20 +1,27 @@
-import { readonly, ref, watch, type Ref } from 'vue'
+import { nextTick, readonly, ref, watch, type Ref } from 'vue'
 import { findEditor, isWriting, roomOnboardingOpen, softwareOnboardingActive } from '../teaching'
+import { choosingFile } from './file-choice'
 
 export const isTourOpen = (): boolean => softwareOnboardingActive.value || roomOnboardingOpen.value
 
-/** Also one that steps back while the chat covers its part of the page. */
-const isDialogThere = () => document.querySelector('dialog, [aria-modal="true"]') !== null
+/** Also one that steps back while the chat covers its part of the page, and the system's own for files. */
+const DIALOGS = `dialog, [aria-modal="true"], [${choosingFile}]`
+/** They close as soon as the focus is taken from them. */
+const MENUS = '[role="menu"], [role="listbox"], [role="dialog"]'
+
+/** They have something open, or press or drag something: that would land on what comes. */
+const isHandling = () =>
+  document.querySelector(`${DIALOGS}, :active`) !== null || !!document.activeElement?.closest(MENUS)
 
 /** What has come unasked and has the user's time now. Its dialog may not be there yet. */
 const letIn = new Set<AbortSignal>()
 
 /**
- * The user is in a dialog, in a tour or in the middle of a sentence: what comes unasked waits, or is only offered.
- * With an element, only sentences in there count.
+ * The user is in a dialog, a menu or a tour, or in the middle of a sentence: what comes unasked waits, or is only
+ * offered. With an element, only sentences in there count.
  */
 export const isUserOccupied = (within?: Element | null): boolean =>
-  letIn.size > 0 || isTourOpen() || isDialogThere() || isWriting(within ?? undefined)
+  letIn.size > 0 || isTourOpen() || isHandling() || isWriting(within ?? undefined)
 
 /** So soon after a sentence the next one may follow. */
 const PAUSE_MS = 3000
@@ -54,4 +61,26 @@ export function useUnasked(isWanted: () => boolean, load?: () => Promise<unknown
     { immediate: true },
   )
   return readonly(shown)
+}
+
+/** The dialog or the field in which the user is at work, and which would go with the page. */
+function findTask(): Element | null {
+  const main = document.querySelector('main')
+  // What has come unasked belongs to the frame, and stays.
+  const dialog = letIn.size > 0 ? null : [...document.querySelectorAll('dialog')].at(-1)
+  return dialog ?? (main && isWriting(main) ? findEditor() : null)
+}
+
+/**
+ * For an answer that may come so late that the user has begun something else on the page. What this returns waits until
+ * they have ended that, or no longer want the answer.
+ */
+export function noteTask(): (isWanted: () => boolean) => Promise<void> {
+  const before = findTask()
+  return async (isWanted) => {
+    // A question that belongs to the answer has just been closed.
+    await nextTick()
+    for (let task = findTask(); task && task !== before && isWanted(); task = findTask())
+      await new Promise((resolve) => setTimeout(resolve, 500))
+  }
 }

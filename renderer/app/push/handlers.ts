@@ -2,19 +2,11 @@ import { isId } from '@vostrala/api/id'
 import type { Push, PushType } from '@vostrala/ws-protocol'
 import { applyServicePresence, forwardChatPush, resyncChat } from '../../chat'
 import { bridge } from '../../core/bridge'
-import { applyClubOnlineCounts, refreshClubRoomDetails, useAccount } from '../../core/data'
+import { applyClubOnlineCounts, refreshClubRoomDetails } from '../../core/data'
 import { forwardTicketPush } from '../../diagnostics'
 import { notePhoneLoginTicket } from '../../login'
-import { isPageCovered } from '../../navigation'
 import { handleFriendPush } from '../../people'
-import {
-  acceptPushedQuality,
-  applyActiveRoomPush,
-  applyRoomPush,
-  currentJoinAttempt,
-  exitingRoom,
-  renewRoomLeaseNow,
-} from '../../seat'
+import { acceptPushedQuality, applyActiveRoomPush, applyRoomPush, renewRoomLeaseNow } from '../../seat'
 import {
   applyRoomTeams,
   applyVoiceMicrophone,
@@ -22,8 +14,7 @@ import {
   applyVoiceState,
   refreshRoomTeams,
 } from '../../voice'
-import { appRouter } from '../router'
-import { offerPage, visitUnasked } from '../unasked'
+import { gatheringOpened } from '../gathering-start'
 import { deliver } from './deliver'
 import {
   queueFullResync,
@@ -71,16 +62,6 @@ function stewardPresence(push: Push<'push.steward.presence'>): void {
   const { user_id: userId, service_member_user_id: memberId, presence } = push
   if (isId(userId) && userId === memberId && (presence === 'online' || presence === 'offline'))
     deliver(applyServicePresence, userId, presence === 'online')
-}
-
-/** The user hosts a gathering whose room has just opened: show it, unless they are busy elsewhere. */
-function gatheringOpened({ room_id: roomId }: Push<'push.gathering.host'>): void {
-  if (!isId(roomId)) return
-  const active = useAccount().currentActiveRoom
-  const isInOther = active !== null && active.id !== roomId
-  const isBusy = isInOther || currentJoinAttempt.value || exitingRoom.value || isPageCovered()
-  const lead = isBusy ? offerPage : visitUnasked
-  lead(appRouter, { name: 'room', params: { id: roomId } }, '你的组局已开房', '进入房间')
 }
 
 /** What each push does. Several receivers of one push run in the order given here. */
@@ -134,7 +115,7 @@ export const pushHandlers: { [Type in PushType]: (push: Push<Type>) => void } = 
   'push.room.netq': acceptPushedQuality,
   'push.room.teams': to(applyRoomTeams),
   'push.lobby': queueLobbyUpdate,
-  'push.gathering.host': gatheringOpened,
+  'push.gathering.host': ({ room_id: roomId }) => isId(roomId) && gatheringOpened(roomId),
   'push.net.rotated': () => deliver(renewRoomLeaseNow),
   'push.net.revoked': to(applyActiveRoomPush, applyRoomPush),
   'push.voice.permission': to(applyVoicePermission),

@@ -38,7 +38,7 @@ export function useTyping({ props, chat, me, conversation }: PanelSubject) {
   const nameOf = (id: number) =>
     id === STEWARD
       ? '管家'
-      : participants.value.find(({ user_id }) => user_id === id)?.nickname || displayName(id)
+      : displayName(id, participants.value.find(({ user_id }) => user_id === id)?.nickname)
 
   const typingNames = computed(() =>
     chat

@@ -7,7 +7,7 @@ import { inTime } from '../../core/request'
 import { fetchResource } from '../../core/resources'
 import { paymentEnded, paymentRunning } from '../../membership'
 import { clearCancelledJoin, useActiveRoom } from '../../seat'
-import { failureText } from '../../ui'
+import { failureText, noteTask } from '../../ui'
 import { joinRoomWithPassword, storeRoomDetail, wantSeat } from './join'
 import { membershipGateFromError, membershipPrecheck } from './membership-gate'
 import {
@@ -36,12 +36,19 @@ export function abandonRoomEntry(): void {
 
 export const joinFailureText = (error: unknown) => failureText(error, '进入房间失败')
 
+/** The user's way into a room. */
+interface Way {
+  isWanted: () => boolean
+  /** Whether it is still wanted once they have ended what they began while the server was slow. */
+  isClear: () => Promise<boolean>
+}
+
 /** Joins at once, and turns a refusal into the question that may lift it. */
-async function joinOrAsk(room: RoomDetail, password: string, overtaken: () => boolean): Promise<GateAnswer> {
+async function joinOrAsk(room: RoomDetail, password: string, way: Way): Promise<GateAnswer> {
   try {
-    return await joinRoomWithPassword(room.id, password, () => !overtaken())
+    return await joinRoomWithPassword(room.id, password, way.isWanted)
   } catch (error) {
-    if (isAbort(error) || overtaken()) return null
+    if (isAbort(error) || !(await way.isClear())) return null
     const message = joinFailureText(error)
     if (isClubStaffConfirmationRequired(error)) return openStaffConfirmPrompt(room, message, password)
     const gate = membershipGateFromError(room, error)
@@ -52,11 +59,11 @@ async function joinOrAsk(room: RoomDetail, password: string, overtaken: () => bo
   }
 }
 
-async function decide(roomId: number, password: string, overtaken: () => boolean): Promise<boolean> {
+async function decide(roomId: number, password: string, way: Way): Promise<boolean> {
   const loading = fetchResource('room-detail', [roomId], { force: true })
   const room = await inTime(loading, ROOM_ANSWER_MS).catch(() => null)
   // A slow answer for the room clicked first must not replace the question of the one clicked last.
-  if (overtaken()) return false
+  if (!(await way.isClear())) return false
   // Only members are sent the notice.
   if (!room || room.notice != null || room.status === 'closed') return true
 
@@ -64,8 +71,8 @@ async function decide(roomId: number, password: string, overtaken: () => boolean
   let answer: GateAnswer
   if (gate) answer = await openMembershipPrompt(room, gate, { password })
   else if (room.has_password)
-    answer = await (password ? joinOrAsk(room, password, overtaken) : openPasswordPrompt(room))
-  else if (room.event_id || isClubStaff(room.club_id)) answer = await joinOrAsk(room, '', overtaken)
+    answer = await (password ? joinOrAsk(room, password, way) : openPasswordPrompt(room))
+  else if (room.event_id || isClubStaff(room.club_id)) answer = await joinOrAsk(room, '', way)
   // Nothing to ask: the room's page joins.
   else return true
 
@@ -90,9 +97,13 @@ export async function gateRoomEntry(roomId: number, password = ''): Promise<bool
     // Left standing, the mark of the last exit would keep this room from connecting.
     clearCancelledJoin(roomId)
     dropOtherRoomsPrompt(roomId)
-    const passes = await decide(roomId, password, () => newestRun.value !== run)
-    if (passes) wantSeat(roomId)
-    return passes
+    const taskEnded = noteTask()
+    const isWanted = () => newestRun.value === run
+    const isClear = () => taskEnded(isWanted).then(isWanted)
+    if (!(await decide(roomId, password, { isWanted, isClear }))) return false
+    wantSeat(roomId)
+    await isClear()
+    return true
   } finally {
     if (newestRun.value === run) newestRun.value = null
   }

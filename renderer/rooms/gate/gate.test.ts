@@ -67,6 +67,28 @@ test('so is a room that fails to load, or takes too long', async () => {
   expect([await waiting, gate.gatedRoomId.value]).toEqual([true, 0])
 })
 
+test('a late answer neither asks nor leads away before the user has ended what they began meanwhile', async () => {
+  const slow = holdNext(load)
+  const entered = vi.fn()
+  void gate.gateRoomEntry(7).then(entered)
+  await pass()
+  const begun = document.body.appendChild(document.createElement('dialog'))
+  slow.resolve(aRoom({ has_password: true }))
+  await pass(10_000)
+  expect(gate.passwordPrompt.value).toBeNull()
+
+  begun.remove()
+  await pass(500)
+  expect(gate.passwordPrompt.value).not.toBeNull()
+  const next = document.body.appendChild(document.createElement('dialog'))
+  gate.resolvePasswordPrompt(aRoom({ notice: '' }))
+  await pass(10_000)
+  expect(entered).not.toHaveBeenCalled()
+  next.remove()
+  await pass(500)
+  expect(entered).toHaveBeenCalledWith(true)
+})
+
 const club = { club_id: CLUB }
 test.each([
   ['lobby, a member', {}, [{}], undefined],

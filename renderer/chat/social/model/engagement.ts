@@ -1,11 +1,12 @@
 import { onScopeDispose, readonly, ref, type Ref } from 'vue'
+import { choosingFile } from '../../../ui'
 
 /** So soon after the last word or message another may follow, and it is meant for the same people. */
 const PAUSE_MS = 3000
 /** What a press opens may take so long to appear. */
 const OPENING_MS = 400
 
-const DIALOGS = 'dialog:modal, [role="dialog"]'
+const DIALOGS = `dialog:modal, [role="dialog"], [${choosingFile}]`
 
 /** Whether the user is in the middle of something in the layer. */
 export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
@@ -27,19 +28,20 @@ export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
     isEngaged.value = !!layer.value?.contains(place) && (isOpen || isWritten)
   }
 
-  function onAction() {
+  function onAction({ target }: Event) {
     const focused = document.activeElement
     // Asked only when it changes: the search through the page would slow each key.
     const hasMoved = focused !== place && !document.querySelector('dialog:modal')
     if (hasMoved && !focused?.closest(DIALOGS)) place = focused
-    if (isComposer(place)) isEngaged.value = true
+    const isChoosingFile = target instanceof Element && target.hasAttribute(choosingFile)
+    if (isComposer(place) || isChoosingFile) isEngaged.value = true
     clearTimeout(next)
     next = setTimeout(look, isComposer(place) ? PAUSE_MS : OPENING_MS)
   }
 
   const listening = new AbortController()
   // Captured, because some dialogs keep such events to themselves.
-  for (const action of ['focusin', 'focusout', 'click', 'input', 'keyup'])
+  for (const action of ['focusin', 'focusout', 'click', 'input', 'change', 'cancel', 'keyup'])
     document.addEventListener(action, onAction, { signal: listening.signal, capture: true })
   onScopeDispose(() => {
     listening.abort()
