@@ -232,10 +232,33 @@ test('the title bar can be read over the lobby’s pictures in the light theme',
   expect(await findFlaws(page)).toEqual([])
 })
 
+test('player counts and a game’s tags that come late leave the rooms in their place', async () => {
+  const distance = () =>
+    page.locator('.lobby').evaluate((lobby) => {
+      const [search, rooms] = ['input', '.rooms'].map((part) => lobby.querySelector(part)!)
+      return rooms!.getBoundingClientRect().top - search!.getBoundingClientRect().top
+    })
+  const { next } = controls()
+  next.hang('GET /rooms/stats', Infinity)
+  await page.reload()
+  await room('熟人局').waitFor()
+  const withoutCounts = await distance()
+  next.clear()
+  await page.getByText(/当前在线 \d+ 人/).waitFor()
+  expect(await distance()).toBe(withoutCounts)
+
+  next.hang('GET /game-tags', Infinity)
+  await choose('按游戏筛选', '方块纪元')
+  await expect.poll(titles).toEqual(['新档第一天，来砍树', '熟人局'])
+  const withoutTags = await distance()
+  next.clear()
+  await button('红石').waitFor()
+  expect(await distance()).toBe(withoutTags)
+})
+
 test('a title that a narrow window shows whole can be read beside the social layer too', async () => {
   const title = '今晚通宵打末影龙，缺两个会红石的老手来'
   openRoom({ title })
-  await button('列表布局').click()
   const isWhole = () =>
     room(title)
       .getByRole('heading')
@@ -247,9 +270,12 @@ test('a title that a narrow window shows whole can be read beside the social lay
           heading.scrollWidth <= heading.clientWidth
         )
       })
-  for (const width of [480, 960, 1150, 1280]) {
-    await resizeForTest(width)
-    await expect.poll(isWhole).toBe(true)
+  for (const layout of ['方块布局', '列表布局']) {
+    await button(layout).click()
+    for (const width of [480, 960, 1150, 1280]) {
+      await resizeForTest(width)
+      await expect.poll(isWhole).toBe(true)
+    }
   }
 })
 

@@ -2,6 +2,7 @@ import { ApiError } from '@vostrala/api/error'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { diagnosticsVisible } from './diagnostics-mode'
 import { failureText } from './failure-text'
+import { fieldFailureText } from './reason-text'
 
 const log = vi.spyOn(console, 'warn')
 beforeEach(() => void log.mockReset().mockReturnValue())
@@ -25,7 +26,25 @@ test.each([
   expect(log.mock.calls).toEqual(isShortened ? [['[failure]', failure]] : [])
 })
 
+const refused = (fields: Record<string, string>) =>
+  new ApiError(400, { error: { message: '参数错误', fields } })
+
+test.each([
+  ['a word on it', { nickname: '这个名字有人用了' }, 'nickname', '这个名字有人用了'],
+  ['an English one', { nickname: 'too short' }, 'nickname', '参数错误'],
+  ['a word on another', { phone: '号码不对' }, 'nickname', '参数错误'],
+  [
+    'words on any, one for the user',
+    { code: 'invalid', club: '请先选择俱乐部' },
+    undefined,
+    '请先选择俱乐部',
+  ],
+])('of a form’s field, with %s, the user reads %s', (_case, fields, field, text) => {
+  expect(fieldFailureText(refused(fields), '保存失败', field)).toBe(text)
+})
+
 test('who helps others reads the whole', () => {
   diagnosticsVisible.value = true
   expect(failureText(new Error(path), '操作失败')).toBe(path)
+  expect(fieldFailureText(refused({ nickname: 'too short' }), '保存失败', 'nickname')).toBe('too short')
 })

@@ -76,6 +76,20 @@ test('all teams are listed, and a new one’s dialog stays until the page knows 
   expect(document.querySelector('.team.mine b')?.textContent).toBe('队伍13')
 })
 
+test('that there is no match to report is only said once the matches are known', async () => {
+  const matches = held()
+  Object.assign(page.answers, {
+    'GET /events/cup': () => eventOf(),
+    'GET /events/cup/bracket': matches.answer,
+    'GET /events/5/my-results': () => ({}),
+    'GET /my/registrations': () => ({ items: [{ event_id: 5, status: 'confirmed', team_id: 1 }] }),
+  })
+  await open('/events/cup')
+  expect(text()).not.toContain('暂无可提交的场次')
+  await matches.give({})
+  expect(text()).toContain('暂无可提交的场次')
+})
+
 test('a server that does late what the user was told had failed takes the form and the failure away', async () => {
   Object.assign(page.answers, {
     'GET /events/cup': () => eventOf(),

@@ -1,7 +1,8 @@
 import type { ReferralReward, ReferralStatus } from '@vostrala/api/records/rewards'
 import { beforeEach, expect, test } from 'vitest'
-import { at, DAY, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
+import { at, DAY, held, pass, refusal, useServedPage } from '../../core/api/served-page.fixture'
 import { field, fill } from '../../login/as-user.fixture'
+import { isMembershipArriving } from '../../membership'
 import { appRouter, control, press, text } from '../../membership/shop.fixture'
 import { referralRemainingText } from './referral-status'
 import ReferralCard from './ReferralCard.vue'
@@ -116,11 +117,27 @@ test.each([
   expect(text().includes('去俱乐部')).toBe(canVisit)
 })
 
+test('the days that a code brings are on their way until the account shows them', async () => {
+  const rewards = [reward('newcomer', { grant_id: 1, access_until_after: at(DAY) })]
+  const referral = { club: { id: 7, name: '萤火' }, inviter: { nickname: '小满' }, rewards }
+  page.answers['POST /me/referrals/bind'] = () => ({ referral })
+  await showPrompt()
+  await press('填写')
+  await fill('好友邀请码', 'AB12CD')
+  await press('校验')
+  await press('确认加入并领取 7 天')
+  expect(text()).toContain('会员时长已到账')
+  expect(isMembershipArriving(7)).toBe(true)
+  page.hold({ club_id: 7, access_until: at(DAY) })
+  expect(isMembershipArriving(7)).toBe(false)
+})
+
 test('another club shows its own code, and its records from the first page', async () => {
   const clubs = [1, 2].map((id) => ({ id, name: `${id}号俱乐部` }))
   const asked: string[] = []
+  const listed = held()
   Object.assign(page.answers, {
-    'GET /clubs': () => ({ items: clubs, total: 2 }),
+    'GET /clubs': listed.answer,
     'POST /clubs/1/referral-code': () => ({
       code: 'ONE',
       enabled: false,
@@ -135,6 +152,8 @@ test('another club shows its own code, and its records from the first page', asy
     },
   } satisfies typeof page.answers)
   await page.show(ReferralInviteDialog)
+  expect(text()).not.toContain('暂无可选俱乐部')
+  await listed.give({ items: clubs, total: 2 })
   await press('复制邀请文案')
   await press('复制邀请码')
   expect(page.app.copyText.mock.calls).toEqual([['ONE']])

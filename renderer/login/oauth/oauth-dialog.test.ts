@@ -35,6 +35,7 @@ test.each([
   ['refused for good', new ApiError(404, { error: { message: '授权已失效' } }), '授权已失效'],
   ['expired', { status: 'expired' }, '授权已超时，请重新发起'],
   ['failed for a reason', { status: 'failed', message: '你取消了授权' }, '你取消了授权'],
+  ['failed for an English one', { status: 'failed', message: 'access_denied' }, '授权没有完成'],
   ['finished without a login', { status: 'done' }, '授权结果里没有登录信息'],
 ])('an authorisation that was %s ends with its reason', async (_case, reply, reason) => {
   const ask = vi.spyOn(api, 'getOAuthTicket')

@@ -4,6 +4,7 @@ import type { LoginOutcome } from '@vostrala/api/records/session'
 import { computed, onMounted, onScopeDispose, reactive, ref, shallowRef } from 'vue'
 import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
+import { reasonText } from '../../core/reason-text'
 import { failureText } from '../../ui'
 
 const POLL_MS = 2000
@@ -87,8 +88,8 @@ export function useOAuthFlow({ provider, isLogin, started, onDone }: Options) {
     }
     if (gone || ticket.status === 'pending') return
     clearInterval(timer)
-    if (ticket.status === 'expired') return fail(ticket.message || '授权已超时，请重新发起')
-    if (ticket.status === 'failed') return fail(ticket.message || '授权没有完成')
+    if (ticket.status === 'expired') return fail(reasonText(ticket.message, '授权已超时，请重新发起'))
+    if (ticket.status === 'failed') return fail(reasonText(ticket.message, '授权没有完成'))
     try {
       const outcome = isLogin ? await api.finishOAuthLogin(ticket) : { isNew: false }
       if (gone) return

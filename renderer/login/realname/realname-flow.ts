@@ -2,6 +2,7 @@ import type { RealnameVerification } from '@vostrala/api/records/account'
 import { computed, onMounted, onScopeDispose, reactive, ref, shallowRef } from 'vue'
 import type { api } from '../../core/api'
 import { useLatest } from '../../core/data'
+import { reasonText } from '../../core/reason-text'
 import { failureText } from '../../ui'
 
 const POLL_MS = 6000
@@ -42,7 +43,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
       initializing: twoFactor.value ? '正在核验，请稍候' : '正在创建认证，请稍候',
       pending: url ? '请用支付宝扫码，由本人完成人脸认证' : '正在核验，请稍候',
       passed: '已完成实名认证',
-      failed: reason || '认证未通过，请重新认证',
+      failed: reasonText(reason, '认证未通过，请重新认证'),
       expired: '认证已过期，请重新发起',
       cancelled: '认证已取消，可以重新发起',
     }

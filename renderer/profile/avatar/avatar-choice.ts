@@ -1,9 +1,9 @@
 import { builtinAvatars } from '@vostrala/api/avatars/builtin'
 import type { AvatarPreset } from '@vostrala/api/records/account'
-import { computed, ref, shallowRef, watch } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { api } from '../../core/api'
-import { useAccount } from '../../core/data'
-import { failureText, useImageCrop } from '../../ui'
+import { accountSignal, useAccount } from '../../core/data'
+import { failureText, frameNotice, useImageCrop } from '../../ui'
 
 const MAX_BYTES = 8 * 1024 * 1024
 
@@ -40,14 +40,20 @@ export function useAvatarChoice(onSaved: () => void) {
     // The client's own pictures stay.
     .catch(() => {})
 
+  let hasLeft = false
+  onScopeDispose(() => (hasLeft = true))
+
   async function run(what: string, otherwise: string, save: () => Promise<boolean>) {
     if (pending.value) return
+    const owner = accountSignal()
     pending.value = what
     error.value = ''
+    frameNotice.withdraw('头像')
     try {
       if (await save()) onSaved()
     } catch (failure) {
       error.value = failureText(failure, otherwise)
+      if (hasLeft && !owner.aborted) frameNotice.show(`头像：${error.value}`, { about: '头像' })
     } finally {
       pending.value = ''
     }

@@ -10,13 +10,17 @@ const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
 export function usePhoneForm() {
   const { currentUser } = useSession()
-  const dialog = useFormDialog(() => ({ phone: '', code: '', oldCode: '' }))
+  const dialog = useFormDialog('手机号', () => ({ phone: '', code: '', oldCode: '' }))
   const { form } = dialog
   const phoneMode = computed(() => (currentUser.value?.phone ? 'rebind' : 'bind'))
 
   async function sendPhoneCode() {
     const { phone } = form.value
-    if (!PHONE.test(phone)) return
+    if (dialog.sending.value) return
+    if (!PHONE.test(phone)) {
+      dialog.error.value = '请先填写正确的手机号'
+      return
+    }
     await dialog.sendCode(async () => {
       const { debug_code: code } = await api.sendSmsCode(phone, 'bind')
       return code ? `测试环境验证码：${code}` : '验证码已发送'
@@ -48,7 +52,7 @@ export function usePhoneForm() {
 }
 
 export function useEmailForm(identities: Readonly<Ref<Identities | null>>) {
-  const dialog = useFormDialog(() => ({ email: '', code: '' }))
+  const dialog = useFormDialog('邮箱', () => ({ email: '', code: '' }))
   const { form } = dialog
   const bound = computed(() =>
     identities.value?.items.find((item) => item.provider === 'email' && item.bound),
@@ -85,7 +89,10 @@ export function useEmailForm(identities: Readonly<Ref<Identities | null>>) {
 }
 
 export function usePasswordForm() {
-  const { isOpen, form, busy, error, submit } = useFormDialog(() => ({ password: '', confirm: '' }))
+  const { isOpen, form, busy, error, submit } = useFormDialog('登录密码', () => ({
+    password: '',
+    confirm: '',
+  }))
 
   async function submitPassword() {
     const { password, confirm } = form.value

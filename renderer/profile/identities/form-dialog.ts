@@ -1,12 +1,13 @@
 import { reactive, ref, shallowRef, watch } from 'vue'
-import { refreshResources } from '../../core/data'
-import { failureText } from '../../ui'
+import { accountSignal, refreshResources } from '../../core/data'
+import { failureText, frameNotice } from '../../ui'
 
 /**
  * A dialog with one small form that changes how the account is reached. It can be left while it is being sent, and
- * every opening starts anew: what an earlier one has asked for neither closes it nor speaks in it.
+ * every opening starts anew: what an earlier one has asked for neither closes it nor speaks in it. That one's failure
+ * is told outside, with what should have been changed.
  */
-export function useFormDialog<Form extends object>(empty: () => Form) {
+export function useFormDialog<Form extends object>(subject: string, empty: () => Form) {
   const isOpen = ref(false)
   const form = shallowRef(reactive(empty()))
   const busy = ref(false)
@@ -43,13 +44,17 @@ export function useFormDialog<Form extends object>(empty: () => Form) {
   async function submit(send: () => Promise<unknown>) {
     if (busy.value) return
     const own = form.value
+    const account = accountSignal()
     busy.value = true
     error.value = ''
+    frameNotice.withdraw(subject)
     try {
       await send()
       if (own === form.value) isOpen.value = false
     } catch (failure) {
-      if (own === form.value) error.value = failureText(failure, '操作失败')
+      const reason = failureText(failure, '操作失败')
+      if (own === form.value) error.value = reason
+      else if (!account.aborted) frameNotice.show(`${subject}：${reason}`, { about: subject })
     } finally {
       busy.value = false
       // After a refusal too: the user may have bound an authenticator in VerificationDialog, which opened for this.

@@ -6,7 +6,7 @@ import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { formatDate } from '../../core/format'
 import { field } from '../../login/as-user.fixture'
 import { control, fill, press, recorded, text } from '../../membership/shop.fixture'
-import { tooltip } from '../../ui'
+import { frameNotice, tooltip } from '../../ui'
 import { useIdentitiesModel } from './identities-model'
 import IdentitiesCard from './IdentitiesCard.vue'
 import IdentityDialogs from './IdentityDialogs.vue'
@@ -111,7 +111,7 @@ test('of a large Steam library the first six games that can be played here are s
   )
 })
 
-test('a password form can be left while it is being sent, and the answer says nothing in the next one', async () => {
+test('a password form can be left while it is being sent, and a refusal is told outside the next one', async () => {
   const reply = held()
   page.answers['PUT /me/password'] = reply.answer
   await show()
@@ -137,6 +137,7 @@ test('a password form can be left while it is being sent, and the answer says no
   await reply.give(refusal('密码太简单')())
   expect(field('新密码').value).toBe('')
   expect(text()).not.toContain('密码太简单')
+  expect(frameNotice.current.value?.text).toBe('登录密码：密码太简单')
 
   await enter('12345678')
   await pass(60_000)
@@ -162,6 +163,9 @@ test('the answer to a code that a closed form had asked for says nothing in the 
   page.answers['POST /auth/sms-code'] = refusal('发送太频繁')
   await press('获取')
   expect(text()).toMatch(/222222.*发送太频繁/s)
+  await fill('新手机号', '139')
+  await press('获取')
+  expect(text()).toContain('请先填写正确的手机号')
 })
 
 test('key and recovery codes of an authenticator are shown and never recorded', async () => {

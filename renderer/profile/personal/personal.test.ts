@@ -6,6 +6,7 @@ import { featureFlags, useAccount } from '../../core/data'
 import { fill, text } from '../../login/as-user.fixture'
 import { press } from '../../membership/shop.fixture'
 import { setActiveRoom, useActiveRoom } from '../../seat'
+import { frameNotice } from '../../ui'
 import ProfileView from './ProfileView.vue'
 import { useGiftRedemption } from './purchases/gift-redemption'
 
@@ -92,6 +93,12 @@ test('a nickname is sent only when it is another one, and a refusal keeps what w
   await press('修改昵称')
   await reply.give({ id: 7, nickname: '圆满' })
   expect(text()).toContain('其他玩家在大厅')
+
+  await fill('昵称', '美满')
+  await press('保存')
+  await press('取消')
+  await reply.give(refusal('参数错误', { nickname: '这个名字有人用了' })())
+  expect(frameNotice.current.value?.text).toBe('昵称：这个名字有人用了')
 })
 
 test('the version tells how the check for a newer one goes', async () => {

@@ -93,7 +93,10 @@ export function useSocialSettings() {
     loading,
     savingKeys,
     savingNotifications,
-    error: computed(() => error.value || social.loadError),
+    error: computed({
+      get: () => error.value || social.loadError,
+      set: (text) => (error.value = text),
+    }),
     loaded,
     load,
     notificationMode,

@@ -1,12 +1,14 @@
 import type { CurrentUser } from '@vostrala/api/records/session'
 import type { SocialPreferences } from '@vostrala/api/records/social'
-import { flushPromises } from '@vue/test-utils'
+import { flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createApp } from 'vue'
 import type { NotificationPrefs } from '../../../bridge'
 import { installDataLayer, refreshResources, resetAccountData, useAccount } from '../../core/data'
 import { NoAnswerError } from '../../core/request'
+import { overflowTitle } from '../../ui'
 import { useSocialSettings } from './social-settings-model'
+import SocialPreferencesSettings from './SocialPreferencesSettings.vue'
 
 const server = vi.hoisted(() => ({
   getSocialPreferences: vi.fn<() => Promise<SocialPreferences>>(),
@@ -86,6 +88,22 @@ test('nothing can be changed before it was loaded, and a second change during th
   await settings.savePreference('friend_request_policy', 'none')
   await first
   expect(account.friend_request_policy).toBe('shared')
+})
+
+test('a setting that the server has not told yet shows none', async () => {
+  resetAccountData()
+  let tell = (_told: SocialPreferences) => {}
+  server.getSocialPreferences.mockReturnValueOnce(new Promise((resolve) => (tell = resolve)))
+  useAccount().currentUser = { id: 3 } as CurrentUser
+  const global = { plugins: [installDataLayer], directives: { overflowTitle } }
+  const view = mount(SocialPreferencesSettings, { global })
+  const policy = () => view.get('[aria-label^="谁可以向我发送好友申请"]').text()
+  await flushPromises()
+  expect(policy()).toBe('—')
+  tell({ ...account, friend_request_policy: 'none' })
+  await flushPromises()
+  expect(policy()).toBe('没有人')
+  view.unmount()
 })
 
 test('a record that a later refresh brings ends the failure of the first', async () => {

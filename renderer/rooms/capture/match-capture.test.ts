@@ -6,6 +6,7 @@ import { resetAccountData } from '../../core/data'
 import { NoAnswerError } from '../../core/request'
 import { settle } from '../../login/as-user.fixture'
 import { setActiveRoom } from '../../seat'
+import { frameNotice } from '../../ui'
 import { pending, useSignedInPage } from '../widgets/shown.fixture'
 import { useMatchCapture } from '.'
 
@@ -128,16 +129,17 @@ test('starts nothing for another room, or beside a running capture', async () =>
   expect(held()).toEqual([1, 1, 1])
 })
 
-test.each([
-  ['the window is closed', () => tracks[0]!.dispatchEvent(new Event('ended'))],
-  ['the service hangs up', () => service.rooms[0]!.disconnect()],
+test.each<[string, () => unknown, string?]>([
+  ['the window is closed', () => tracks[0]!.dispatchEvent(new Event('ended')), '录制的画面已关闭'],
+  ['the service hangs up', () => service.rooms[0]!.disconnect(), '录像服务已断开'],
   ['the user changes rooms', () => setActiveRoom({ id: 6, title: '' })],
   ['the account changes', resetAccountData],
-])('ends without a word when %s', async (_case, happen) => {
+])('ends when %s, and says so wherever nothing else does', async (_case, happen, reason) => {
   await start()
   await happen()
   await settle()
   expect([capture.phase, capture.roomId, capture.error, held()]).toEqual(['idle', null, '', [0, 0, 0]])
+  expect(frameNotice.current.value?.text).toBe(reason && `${reason}，比赛录像已停止`)
 })
 
 test('ends when the window was closed while it connected', async () => {

@@ -5,7 +5,7 @@ import { api } from '../../core/api'
 import { bridge } from '../../core/bridge'
 import { sleepUntil, storeContainer, useLatest } from '../../core/data'
 import { useActiveRoom } from '../../seat'
-import { failureText } from '../../ui'
+import { failureText, frameNotice } from '../../ui'
 
 /**
  * | phase      | means                                        | next                        |
@@ -19,6 +19,9 @@ import { failureText } from '../../ui'
 type MatchCapturePhase = 'idle' | 'connecting' | 'publishing' | 'recording' | 'fault' | 'stopping'
 
 const POLL_MS = 5000
+
+const SOURCE_CLOSED = '录制的画面已关闭，比赛录像已停止'
+const SERVICE_LOST = '录像服务已断开，比赛录像已停止'
 
 const stopTracks = (stream: MediaStream | null) => stream?.getTracks().forEach((track) => track.stop())
 
@@ -78,6 +81,12 @@ const useStore = defineStore('match-capture', () => {
     if (!run.aborted) Object.assign(state, idle())
   }
 
+  /** Whoever plays believes that it goes on, and has the room's page out of sight. */
+  function endAlone(reason: string): Promise<void> {
+    frameNotice.show(reason, { tone: 'warning', about: 'match capture' })
+    return stop()
+  }
+
   /** Returns when the picture goes out or the attempt has ended; never throws. */
   async function start(
     matchId: number,
@@ -89,7 +98,8 @@ const useStore = defineStore('match-capture', () => {
     // `stop` has released what the store held. What arrives after it is released here, and only that: the store may
     // hold the next capture by then.
     const run = latest.begin()
-    const end = () => void (run.aborted || stop())
+    const endOn = (reason: string) => () => void (run.aborted || endAlone(reason))
+    frameNotice.withdraw('match capture')
     Object.assign(state, { phase: 'connecting', roomId, error: '' })
 
     let step = '选择采集来源'
@@ -122,11 +132,11 @@ const useStore = defineStore('match-capture', () => {
       await room.connect(grant.url, grant.token, { maxRetries: 3 })
       if (run.aborted) return await room.disconnect()
       // Only now: a failing `connect` also reports a disconnection, which would end the attempt without a word.
-      room.on(RoomEvent.Disconnected, end)
+      room.on(RoomEvent.Disconnected, endOn(SERVICE_LOST))
       const [video] = display.getVideoTracks()
       if (!video) throw new Error('没有获得屏幕画面')
-      if (video.readyState === 'ended') return await stop()
-      video.addEventListener('ended', end)
+      if (video.readyState === 'ended') return await endAlone(SOURCE_CLOSED)
+      video.addEventListener('ended', endOn(SOURCE_CLOSED))
 
       step = '推送画面'
       await room.localParticipant.publishTrack(video, { source: Track.Source.ScreenShare, simulcast: false })

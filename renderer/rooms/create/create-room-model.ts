@@ -1,9 +1,9 @@
 import { ApiError } from '@vostrala/api/error'
 import { computed, ref, watch } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
+import { fieldFailureText } from '../../core/reason-text'
 import { useSandlotAccess } from '../../membership'
 import { useActiveRoom } from '../../seat'
-import { failureText } from '../../ui'
 import { useGameChoice } from './game-choice'
 import { useRoomForm, type CreateRoomProps } from './room-form'
 import { useRoomOpening } from './room-opening'
@@ -41,7 +41,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
     if (!staffConfirmed && !created.value && isClubStaffConfirmationRequired(failure))
       return void (confirmingStaff.value = true)
     const refusal = failure instanceof ApiError ? failure : undefined
-    error.value = refusal?.fields?.game || failureText(failure, '创建房间失败')
+    error.value = fieldFailureText(failure, '创建房间失败', 'game')
     if (refusal?.fields?.game) void choice.loadGames()
     // Once the page knows what the server knows, the membership panel takes the form's place.
     if (needsMembership.value && refusal?.code === 'membership_required')

@@ -119,7 +119,8 @@ export function useLobbyModel() {
     ...useQuickMatch(game, filterTags),
     games: catalogGames,
     stats: stats.data,
-    tagOptions: computed(() => tags.data.value.items),
+    /** Null while they aren't known. */
+    tagOptions: computed(() => (tags.loading.value || tags.errorText.value ? null : tags.data.value.items)),
     loading: computed(() => rooms.loading.value || (nothingFound.value && lookingUp.value)),
     error: computed(() => (nothingFound.value ? rooms.errorText.value || lookUpError.value : '')),
     filtered,

@@ -1,9 +1,9 @@
-import { ApiError } from '@vostrala/api/error'
 import { ref } from 'vue'
 import { api } from '../../../core/api'
-import { featureFlags, useLatest } from '../../../core/data'
+import { accountSignal, featureFlags, useLatest } from '../../../core/data'
+import { fieldFailureText } from '../../../core/reason-text'
 import { useSession } from '../../../core/session'
-import { failureText, useCopied } from '../../../ui'
+import { frameNotice, useCopied } from '../../../ui'
 
 /** Avatar, passport id and real name of the signed-in user. */
 export function useBasicInfo() {
@@ -45,16 +45,17 @@ function useNickname() {
     const wanted = nickname.value.trim()
     if (savingName.value) return
     const own = opening
+    const account = accountSignal()
     if (wanted && wanted !== currentUser.value?.nickname) {
       savingName.value = true
       nicknameError.value = ''
+      frameNotice.withdraw('昵称')
       try {
         await api.saveProfile({ nickname: wanted })
       } catch (failure) {
-        if (!own.aborted)
-          nicknameError.value =
-            (failure instanceof ApiError && failure.fields?.nickname) ||
-            failureText(failure, '保存失败，请稍后再试')
+        const reason = fieldFailureText(failure, '保存失败，请稍后再试', 'nickname')
+        if (nicknameOpen.value && !own.aborted) nicknameError.value = reason
+        else if (!account.aborted) frameNotice.show(`昵称：${reason}`, { about: '昵称' })
         return
       } finally {
         savingName.value = false

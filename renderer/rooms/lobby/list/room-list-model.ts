@@ -5,7 +5,7 @@ import { bridge } from '../../../core/bridge'
 import { gameCover, gameLogo, gameName } from '../../../core/catalog'
 import { isClubStaff } from '../../../core/data'
 import { formatMonthDayTime } from '../../../core/format'
-import { points } from '../../../people'
+import { displayName, points } from '../../../people'
 import { useActiveRoom } from '../../../seat'
 import { failureText, pollWhileVisible } from '../../../ui'
 import { useRoomRealname } from '../../room-realname'
@@ -16,9 +16,9 @@ export type RoomListModel = Reactive<ReturnType<typeof useRoomListModel>>
 
 const REFRESH_MS = 30_000
 
-function memberTitle({ nickname, game_exp, honor_medals }: RoomMember): string {
+function memberTitle({ user_id, nickname, game_exp, honor_medals }: RoomMember): string {
   const honours = honor_medals.map(({ name }) => name).join('、')
-  return `${nickname} · ${points(game_exp)} 积分${honours && ` · ${honours}`}`
+  return `${displayName(user_id, nickname)} · ${points(game_exp)} 积分${honours && ` · ${honours}`}`
 }
 
 const joinable = (room: RoomSummary): boolean =>

@@ -1,7 +1,9 @@
 import type { RoomMember, RoomSummary } from '@vostrala/api/records/rooms'
+import type { Friend } from '@vostrala/api/records/social'
 import { expect, test, vi } from 'vitest'
 import { h, ref } from 'vue'
 import { api } from '../../../core/api'
+import { cachedRef } from '../../../core/resources'
 import { control, press, text } from '../../../login/as-user.fixture'
 import { setActiveRoom } from '../../../seat'
 import { aRoom, becomeStaff, CLUB, holdNext, pass, signIn, useTestPage } from '../../gate/rooms.fixture'
@@ -72,6 +74,7 @@ const medals = () => document.querySelector<HTMLElement>('[aria-controls="room-m
 const pressMedals = () => (medals().click(), pass())
 
 test('the member page loads once, takes the focus and gives it back at Escape', async () => {
+  cachedRef('friends', []).value = [{ user_id: 600, remark: '队长' } as Friend]
   const load = vi.spyOn(api, 'getRoom')
   const reply = holdNext(load)
   showList({})
@@ -87,7 +90,7 @@ test('the member page loads once, takes the focus and gives it back at Escape', 
   reply.resolve(withMembers())
   await pass()
   expect(load).toHaveBeenCalledOnce()
-  expect(text()).toMatch(/多.*暂无普通头衔 · 10 积分.*少/s)
+  expect(text()).toMatch(/队长.*暂无普通头衔 · 10 积分.*少/s)
 })
 
 test('open pages of listed rooms are refreshed, and a failure lasts until the next success', async () => {
