@@ -1,7 +1,8 @@
 // The routes import this file. By `unusedIsLeftOut` in vite.config.ts, only what they use joins the first script.
 import { defineAsyncComponent } from 'vue'
 
-export { expectMembershipUntil, isMembershipArriving } from './arriving-membership'
+export { isMembershipArriving } from './arriving-membership'
+export { expectMembershipUntil } from './expected-membership'
 export {
   beginGiftCodeRedemption,
   clearPendingGiftCodeRedemption,

@@ -19,13 +19,17 @@ const KEPT_MS = 24 * 3_600_000
 
 const userId = () => useAccount().currentUser?.id
 
+const isList = (value: unknown) => Array.isArray(value) && value.every(Boolean)
+
 function load(): Purchases {
-  const none = { orders: [], arriving: [] }
   try {
-    return { ...none, ...(JSON.parse(readAccountPref(userId(), KEY) ?? '{}') as Partial<Purchases>) }
+    const stored: Purchases = JSON.parse(readAccountPref(userId(), KEY) ?? '{}')
+    const { orders, arriving, redemption } = stored
+    if (isList(orders) && isList(arriving) && (!redemption || redemption.membership)) return stored
   } catch {
-    return none
+    // What can't be read must not keep the pages that ask for it from opening.
   }
+  return { orders: [], arriving: [] }
 }
 
 const changed = accountState<Purchases | null>(() => null)
@@ -37,4 +41,5 @@ export function changePurchases(part: Partial<Purchases>): void {
   writeAccountPref(userId(), KEY, JSON.stringify(changed.value))
 }
 
-export const isRecent = (time: number): boolean => Date.now() - time < KEPT_MS
+/** A time to come was noted before the user put the clock back. */
+export const isRecent = (time: number, mostMs = KEPT_MS): boolean => Math.abs(Date.now() - time) < mostMs

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { featureFlags } from '../../core/data'
-import { expectMembership } from '../arriving-membership'
+import { expectMembership } from '../expected-membership'
 import { takeSnapshot } from '../membership-snapshot'
 import {
   at,

@@ -5,7 +5,7 @@ import { findEffect, isRefusal } from '../../core/api/outcome'
 import { useLatest } from '../../core/data'
 import { formatDate, formatMoney } from '../../core/format'
 import { fieldFailureText } from '../../core/reason-text'
-import { expectMembership } from '../arriving-membership'
+import { expectMembership } from '../expected-membership'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import type { PaymentProps } from './payment-props'
 

@@ -1,8 +1,12 @@
 import { expect, test } from 'vitest'
+import { computed } from 'vue'
 import { useAccount } from '../../core/data'
 import { frameNotice } from '../../ui'
 import { isMembershipArriving } from '../arriving-membership'
-import { appRouter, at, DAY, order, pass, press, startAgain, useShop } from '../shop.fixture'
+import { expectMembership } from '../expected-membership'
+import { takeSnapshot } from '../membership-snapshot'
+import { appRouter, at, DAY, order, pass, press, startAgain, text, useShop } from '../shop.fixture'
+import TicketRedemptionDialog from '../tickets/TicketRedemptionDialog.vue'
 import PaidOrderNotice from './PaidOrderNotice'
 import PaymentDialog from './PaymentDialog.vue'
 
@@ -87,4 +91,29 @@ test('a membership that was paid for is on its way after a restart too, until it
   await pass(10_000)
   shop.hold({ club_id: 1, access_until: at(-DAY) })
   expect(isMembershipArriving(1)).toBe(false)
+})
+
+test('a membership that never comes isn’t promised for ever', async () => {
+  await shop.show(PaidOrderNotice, {}, [appRouter()])
+  const promised = computed(() => isMembershipArriving(1))
+  expectMembership(takeSnapshot(1))
+  expect(promised.value).toBe(true)
+  await pass(16 * 60_000)
+  expect(promised.value).toBe(false)
+})
+
+test.each([
+  '{',
+  '{"orders":5}',
+  '{"orders":[null],"arriving":[]}',
+  '{"orders":[],"arriving":[],"redemption":{}}',
+])('who has %s stored can buy all the same', async (stored) => {
+  localStorage.setItem('vsl.pref.7.purchases', stored)
+  await startAgain(shop)
+  const tickets = await shop.show(TicketRedemptionDialog, { clubId: 1, clubName: '甲' })
+  expect(text()).toContain('3 张可用日卡')
+  tickets.unmount()
+  await shop.show(PaymentDialog, { kind: 'ticket' })
+  await press('去支付 ¥1.10')
+  expect(text()).toContain('等待支付完成')
 })

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { featureFlags } from '../../core/data'
-import { expectMembership } from '../arriving-membership'
+import { expectMembership } from '../expected-membership'
 import { takeSnapshot } from '../membership-snapshot'
 import {
   appRouter,

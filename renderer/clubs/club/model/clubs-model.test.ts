@@ -5,7 +5,7 @@ import { at, DAY, held, pass, refusal, useServedPage } from '../../../core/api/s
 import { featureFlags, useAccount } from '../../../core/data'
 import { useWorkspace } from '../../../core/workspace'
 import { beginGiftCodeRedemption } from '../../../membership'
-import { expectMembership } from '../../../membership/arriving-membership'
+import { expectMembership } from '../../../membership/expected-membership'
 import { useClubsViewModel } from '.'
 
 const served = useServedPage(['payments', 'club_checkins', 'club_gatherings'])
