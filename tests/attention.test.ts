@@ -74,13 +74,14 @@ test('a room that opens takes no open menu, no place on the page, and no words t
   expect(page.url()).toContain('#/support')
 })
 
-test('who hosts a gathering is led to its room although it opened while they were cut off', async () => {
+test('who hosts a gathering hears of its room although it opened while they were cut off', async () => {
   await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
   controls().refuseSockets(true)
   controls().closeSocket(userId(), 1012)
   const { planGathering, startGathering } = controls().clubs
   const room = startGathering(planGathering(FIRST_CLUB, userId()))
   controls().refuseSockets(false)
+  await button('进入房间').click()
   await page.waitForURL(`**#/room/${room}`)
 })
 

@@ -61,6 +61,15 @@ describe('the frame', () => {
     await visit('野球场')
     await expect.poll(offset).toBe(300)
 
+    // A notice that goes lets the page end earlier.
+    await shown.evaluate((element) => element.scrollTo(0, element.scrollHeight))
+    const end = await offset()
+    await page.getByRole('button', { name: '知道了' }).click()
+    await expect.poll(offset).toBeLessThan(end)
+    expect(
+      await shown.evaluate((element) => element.scrollHeight - element.clientHeight - element.scrollTop),
+    ).toBeLessThan(2)
+
     await vi.waitFor(() => expect(controls.isConnected(accounts[0]!.userId)).toBe(true), 15_000)
     controls.revoke(accounts[0]!.userId)
     await page.waitForURL(/#\/login\?redirect=\/lobby/)

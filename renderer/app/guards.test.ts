@@ -101,11 +101,15 @@ test('the gate is asked for each room once, with a plain password', async () => 
   ])
 })
 
-test('the gate hears that the user has turned to another page', async () => {
+test('the gate hears that the user has turned to another page, or to the one that is there', async () => {
   signIn(1)
   abandonRoomEntry.mockClear()
   await goes('/room/7', '/lobby')
   expect(abandonRoomEntry).toHaveBeenCalledOnce()
+  gateRoomEntry.mockReturnValue(new Promise(() => {}))
+  void router.push('/room/8')
+  await goes('/lobby')
+  expect(abandonRoomEntry).toHaveBeenCalledTimes(2)
 })
 
 test('a refused room leaves the user on their page, or at the start on the first one', async () => {
@@ -125,7 +129,7 @@ test('a slow page is told of until one is there; the title is that of the newer 
   expect(pageComing.value).toBe(true)
   await goes('/lobby')
   expect(pageComing.value).toBe(false)
-  answer(true)
+  answer(false)
   await slow
   expect(router.currentRoute.value.path).toBe('/lobby')
   expect(document.title).toBe('野球场 · 沃斯拉')

@@ -75,7 +75,7 @@ export function installGuards(router: Router): void {
 
     if (to.name === 'room' && !(from.name === 'room' && from.params.id === to.params.id)) {
       // A refusal keeps the user on their page. At the start there is none, and the window would stay empty.
-      if (!(await enterRoom(to))) return from.matched.length > 0 ? false : '/'
+      if (!(await enterRoom(to))) return from.matched.length === 0 && to === newest ? '/' : false
       // The gate sold a membership and took the seat, but the checkout's return has overtaken this navigation.
       if (newest.name === 'payment-result') void router.replace(to.fullPath)
     }
@@ -90,8 +90,13 @@ export function installGuards(router: Router): void {
   // Runs for stopped navigations too.
   router.afterEach((to, _from, failure) => {
     addBreadcrumb('navigation', to.path)
+    // The link to the page that is there asks no guard: who presses it stays. The join page goes on by itself.
+    if (isNavigationFailure(failure, NavigationFailureType.duplicated)) {
+      newest = to
+      if (to.name !== 'join') abandonRoomEntry()
+    }
     // One that a newer navigation overtook may end after it.
-    if (isNavigationFailure(failure, NavigationFailureType.cancelled)) return
+    if (to !== newest) return
     coming.value = false
     document.title = to.meta.title ? `${to.meta.title} · 沃斯拉` : '沃斯拉'
   })

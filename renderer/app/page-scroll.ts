@@ -1,4 +1,4 @@
-import { ref, watch } from 'vue'
+import { nextTick, ref, watch } from 'vue'
 import { useRoute } from 'vue-router'
 
 /** On the clubs page the content and the rail scroll, not the page. */
@@ -15,14 +15,13 @@ export function usePageScrolled(area: () => Element | null, chromeHeight: () => 
   )
 
   // A notice in the chrome pushes the pages down. Who has scrolled to something is reading it, or about to press it.
-  watch(
-    chromeHeight,
-    (height, before) => {
-      for (const pane of area()?.querySelectorAll(`.page, ${clubPanes}`) ?? [])
-        if (isScrolled(pane)) pane.scrollTop += height - before
-    },
-    { flush: 'post' },
-  )
+  watch(chromeHeight, async (height, before) => {
+    const panes = [...(area()?.querySelectorAll(`.page, ${clubPanes}`) ?? [])].filter(isScrolled)
+    const offsets = panes.map(({ scrollTop }) => scrollTop)
+    // A page that has lost its notice ends earlier, and the browser moves who was at its end.
+    await nextTick()
+    panes.forEach((pane, index) => (pane.scrollTop = offsets[index]! + height - before))
+  })
 
   function onScroll(event: Event) {
     const pane = event.target

@@ -8,7 +8,7 @@ import {
   startReconnection,
   useOverlay,
 } from '../seat'
-import { tellMissedGatherings } from './gathering-start'
+import { tellMissedGatherings } from './missed-gatherings'
 import { tellRoomNews } from './room-news'
 import { leadTourBack } from './room-tour'
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { effectScope, nextTick, ref } from 'vue'
-import { useUnasked } from './attention'
+import { noteTask, useUnasked } from './attention'
 
 beforeEach(() => void vi.useFakeTimers())
 
@@ -19,5 +19,22 @@ test('what has come unasked during a dialog is shown one at a time after it, als
   wanted[0]!.value = false
   await nextTick()
   expect(await seen()).toEqual([false, true])
+  scope.stop()
+})
+
+test('a dialog that itself waits for an answer holds nothing up, although it stood under one that came unasked', async () => {
+  const wanted = ref(true)
+  const scope = effectScope()
+  scope.run(() => useUnasked(() => wanted.value))
+  await vi.advanceTimersByTimeAsync(1000)
+  const asking = document.body.appendChild(document.createElement('dialog'))
+  const taskEnded = noteTask()
+  wanted.value = false
+  await nextTick()
+  const goOn = vi.fn()
+  void taskEnded(() => true).then(goOn)
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(goOn).toHaveBeenCalled()
+  asking.remove()
   scope.stop()
 })

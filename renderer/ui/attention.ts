@@ -63,24 +63,29 @@ export function useUnasked(isWanted: () => boolean, load?: () => Promise<unknown
   return readonly(shown)
 }
 
-/** The dialog or the field in which the user is at work, and which would go with the page. */
-function findTask(): Element | null {
+const findDialogs = () => [...document.querySelectorAll('dialog')]
+
+/** The words on the page behind which the cursor stands. Those of a search are remembered. */
+function findWriting() {
   const main = document.querySelector('main')
-  // What has come unasked belongs to the frame, and stays.
-  const dialog = letIn.size > 0 ? null : [...document.querySelectorAll('dialog')].at(-1)
-  return dialog ?? (main && isWriting(main) ? findEditor() : null)
+  const editor = main && isWriting(main) ? findEditor() : null
+  return editor?.type === 'search' ? null : editor
 }
+
+/** What the user is at, and what would go with the page. What has come unasked belongs to the frame, and stays. */
+const findTasks = () => [...(letIn.size > 0 ? [] : findDialogs()), findWriting()].filter(Boolean)
 
 /**
  * For an answer that may come so late that the user has begun something else on the page. What this returns waits until
  * they have ended that, or no longer want the answer.
  */
 export function noteTask(): (isWanted: () => boolean) => Promise<void> {
-  const before = findTask()
+  // One of these may itself wait for the answer.
+  const before = [...findDialogs(), findWriting()]
   return async (isWanted) => {
     // A question that belongs to the answer has just been closed.
     await nextTick()
-    for (let task = findTask(); task && task !== before && isWanted(); task = findTask())
+    while (isWanted() && findTasks().some((task) => !before.includes(task)))
       await new Promise((resolve) => setTimeout(resolve, 500))
   }
 }

@@ -89,6 +89,23 @@ test('a late answer neither asks nor leads away before the user has ended what t
   expect(entered).toHaveBeenCalledWith(true)
 })
 
+test('a late room waits for words on the page, but not for a search, in which a cursor may stand for ever', async () => {
+  const slow = holdNext(load)
+  const entered = vi.fn()
+  void gate.gateRoomEntry(7).then(entered)
+  await pass()
+  const main = document.body.appendChild(document.createElement('main'))
+  const field = main.appendChild(document.createElement('input'))
+  Object.assign(field, { type: 'text', value: '开黑' }).focus()
+  slow.resolve(aRoom())
+  await pass(10_000)
+  expect(entered).not.toHaveBeenCalled()
+  field.type = 'search'
+  await pass(500)
+  expect(entered).toHaveBeenCalledWith(true)
+  main.remove()
+})
+
 const club = { club_id: CLUB }
 test.each([
   ['lobby, a member', {}, [{}], undefined],

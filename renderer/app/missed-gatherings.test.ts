@@ -4,7 +4,8 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { Ref } from 'vue'
 import { featureFlags, resetAccountData, useAccount } from '../core/data'
 import { socketReady } from '../core/socket'
-import { gatheringOpened, tellMissedGatherings } from './gathering-start'
+import { gatheringOpened } from './gathering-start'
+import { tellMissedGatherings } from './missed-gatherings'
 
 const { rooms, shown } = vi.hoisted(() => ({
   rooms: [] as Partial<RoomSummary>[],
@@ -28,7 +29,8 @@ vi.mock('./unasked', () => {
 
 const connected = socketReady as Ref<boolean>
 const ME = 1
-const waiting = { id: 7, club_id: 2, event_id: null, host_user_id: ME }
+const created_at = new Date().toISOString()
+const waiting = { id: 7, club_id: 2, event_id: null, host_user_id: ME, created_at }
 
 beforeEach(() => {
   resetAccountData()
@@ -59,6 +61,7 @@ test.each([
   ['of somebody else', { host_user_id: 9 }],
   ['that they have entered', { host_entered_at: '2026-01-01T10:00:00Z' }],
   ['of a match', { event_id: 4 }],
+  ['from long ago', { created_at: '2026-01-01T10:00:00Z' }],
 ])('nothing is said of a room %s', async (_case, part) => {
   expect(await connect({ ...waiting, ...part })).toEqual([])
 })
