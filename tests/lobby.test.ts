@@ -242,6 +242,7 @@ test('player counts and a game’s tags that come late leave the rooms in their 
   next.hang('GET /rooms/stats', Infinity)
   await page.reload()
   await room('熟人局').waitFor()
+  await page.getByRole('button', { name: /^方块纪元 ?–$/ }).waitFor()
   const withoutCounts = await distance()
   next.clear()
   await page.getByText(/当前在线 \d+ 人/).waitFor()

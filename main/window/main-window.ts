@@ -192,7 +192,9 @@ export function createMainWindowService(deps: Deps) {
 
   /** The system moves windows off a display that is unplugged, but not those that are hidden in the tray. */
   function bringWithinReach(window: BrowserWindow) {
-    if (window.isVisible() || isWithinReach(window.getBounds(), screen.getAllDisplays())) return
+    // A full screen on another desktop counts as hidden too, and its title strip lies above the work area.
+    if (window.isVisible() || window.isFullScreen()) return
+    if (isWithinReach(window.getBounds(), screen.getAllDisplays())) return
     const isMaximized = window.isMaximized()
     if (isMaximized) window.unmaximize()
     window.setBounds(centredBounds(window.getNormalBounds(), screen.getPrimaryDisplay(), MINIMUM_SIZE))
