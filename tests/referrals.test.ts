@@ -48,7 +48,7 @@ test('a new user enters the code that a friend has sent them, once and in time, 
   const confirm = claim.getByRole('button', { name: '确认加入并领取 7 天' })
   controls.jumpClock(DAY)
   await confirm.click()
-  await claim.getByText('邀请码填写期限已结束').waitFor()
+  await claim.getByRole('alert').getByText('邀请码填写期限已结束').waitFor()
   await expect.poll(() => confirm.isDisabled()).toBe(true)
   controls.jumpClock(-DAY)
   // Whatever changes an account's rights is pushed.
