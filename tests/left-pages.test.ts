@@ -1,5 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startClient, type Client } from './client'
+
+vi.setConfig({ testTimeout: 90_000 })
 
 let client: Client
 beforeAll(async () => {
@@ -25,10 +27,10 @@ test('nothing of a page stays in memory once the user has left it', async () => 
     }, address)
   }
   const devtools = await page.context().newCDPSession(page)
-  await expect
-    .poll(async () => {
-      await devtools.send('HeapProfiler.collectGarbage')
-      return page.evaluate(() => Object.keys(leftPages).filter((name) => leftPages[name]!.deref()))
-    })
-    .toEqual(['/support'])
+  async function findKept() {
+    await devtools.send('HeapProfiler.collectGarbage')
+    return page.evaluate(() => Object.keys(leftPages).filter((name) => leftPages[name]!.deref()))
+  }
+  // A picture holds on to its page until it is loaded, for which the browser may let it wait 20 s.
+  await expect.poll(findKept, { timeout: 45_000 }).toEqual(['/support'])
 })
