@@ -67,11 +67,17 @@ test('so is a room that fails to load, or takes too long', async () => {
   expect([await waiting, gate.gatedRoomId.value]).toEqual([true, 0])
 })
 
-test('a late answer neither asks nor leads away before the user has ended what they began meanwhile', async () => {
+/** The user is on the way into room 7, and the server takes its time. */
+async function enterSlowly() {
   const slow = holdNext(load)
   const entered = vi.fn()
   void gate.gateRoomEntry(7).then(entered)
   await pass()
+  return { slow, entered }
+}
+
+test('a late answer neither asks nor leads away before the user has ended what they began meanwhile', async () => {
+  const { slow, entered } = await enterSlowly()
   const begun = document.body.appendChild(document.createElement('dialog'))
   slow.resolve(aRoom({ has_password: true }))
   await pass(10_000)
@@ -90,10 +96,7 @@ test('a late answer neither asks nor leads away before the user has ended what t
 })
 
 test('a late room waits for words on the page, but not for a search, in which a cursor may stand for ever', async () => {
-  const slow = holdNext(load)
-  const entered = vi.fn()
-  void gate.gateRoomEntry(7).then(entered)
-  await pass()
+  const { slow, entered } = await enterSlowly()
   const main = document.body.appendChild(document.createElement('main'))
   const field = main.appendChild(document.createElement('input'))
   Object.assign(field, { type: 'text', value: '开黑' }).focus()
