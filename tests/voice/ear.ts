@@ -2,8 +2,8 @@ import type { Page } from 'playwright-core'
 import { wav } from '../../scripts/wav'
 
 interface Probes {
-  /** On everything that is connected to the speakers. */
-  analysers: AnalyserNode[]
+  /** The last two thirds of a second, whole syllables, of everything that is connected to the speakers. */
+  played: () => Float32Array[]
   captures: MediaStreamTrack[]
   hasMicrophone: boolean
 }
@@ -22,22 +22,36 @@ export const speech = () =>
   })
 
 function installProbes() {
-  const installed: Probes = { analysers: [], captures: [], hasMicrophone: true }
+  const analysers: { analyser: AnalyserNode; startedAt: number }[] = []
+  const installed: Probes = {
+    played: () =>
+      analysers.map(({ analyser, startedAt }) => {
+        const { state, currentTime, sampleRate } = analyser.context
+        const samples = new Float32Array(analyser.fftSize)
+        analyser.getFloatTimeDomainData(samples)
+        // Whatever rested still holds what it played before.
+        const since = state === 'running' ? Math.floor((currentTime - startedAt) * sampleRate) : 0
+        return samples.subarray(Math.max(0, samples.length - since))
+      }),
+    captures: [],
+    hasMicrophone: true,
+  }
   Object.assign(window, { probes: installed })
 
   const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => AudioNode
   AudioNode.prototype.connect = function (this: AudioNode, ...to: unknown[]) {
     if (to[0] instanceof AudioDestinationNode) {
-      // The largest window, two thirds of a second: whole syllables.
-      const analyser = new AnalyserNode(this.context, { fftSize: 32_768 })
-      installed.analysers.push(analyser)
-      connect.call(this, analyser)
-      // Without a way from a source to the speakers it may stand still, and repeat for ever what it heard last.
-      const silence = new ConstantSourceNode(this.context, { offset: 0 })
-      const muted = new GainNode(this.context, { gain: 0 })
-      connect.call(silence, analyser)
-      connect.call(analyser, muted)
-      connect.call(muted, to[0])
+      const { context } = this
+      const listening = {
+        analyser: new AnalyserNode(context, { fftSize: 32_768 }),
+        startedAt: context.currentTime,
+      }
+      context.addEventListener('statechange', () => (listening.startedAt = context.currentTime))
+      analysers.push(listening)
+      connect.call(this, listening.analyser)
+      // Without any input it would repeat for ever what it heard last, when a speaker's own is taken away.
+      const silence = new ConstantSourceNode(context, { offset: 0 })
+      connect.call(silence, listening.analyser)
       silence.start()
     }
     return connect.apply(this, to)
@@ -59,24 +73,18 @@ export async function attachEar(page: Page) {
     /** The mean level of what was just played, from 0 to 1. */
     level: () =>
       page.evaluate(() => {
-        const samples = new Float32Array(32_768)
         let power = 0
-        for (const analyser of probes.analysers.filter(({ context }) => context.state === 'running')) {
-          analyser.getFloatTimeDomainData(samples)
-          power += samples.reduce((sum, sample) => sum + sample * sample, 0) / samples.length
-        }
+        for (const samples of probes.played())
+          power += samples.reduce((sum, sample) => sum + sample * sample, 0) / (samples.length || 1)
         return Math.sqrt(power)
       }),
     /** Starts to listen closely; what it returns ends that, and gives the loudest sample played meanwhile. */
     async watchPeak() {
       const watch = await page.evaluateHandle(() => {
-        const samples = new Float32Array(32_768)
         const heard = { peak: 0, timer: 0 }
         heard.timer = window.setInterval(() => {
-          for (const analyser of probes.analysers.filter(({ context }) => context.state === 'running')) {
-            analyser.getFloatTimeDomainData(samples)
+          for (const samples of probes.played())
             for (const sample of samples) heard.peak = Math.max(heard.peak, Math.abs(sample))
-          }
         }, 100)
         return heard
       })

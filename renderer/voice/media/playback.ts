@@ -36,9 +36,18 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
     void mix.resume()
   }
 
-  /** A mix that runs keeps the sound device awake: beside a game that costs more than all the rest of a quiet room. */
+  /**
+   * A mix that runs keeps the sound device awake: beside a game that costs more than all the rest of a quiet room.
+   * Suspended while it still starts, it says ever after that it runs and stands still: nobody would be heard any more.
+   */
   function restWhenEmpty() {
-    if (playing.size === 0) void mix.suspend()
+    if (playing.size > 0) return
+    const rest = () => (playing.size === 0 ? mix.suspend() : undefined)
+    // A closed mix refuses both.
+    mix
+      .resume()
+      .then(rest)
+      .catch(() => {})
   }
 
   function stopPlaying(track: Track) {

@@ -23,21 +23,34 @@ export const outside = {
 export const rooms: Room[] = []
 export const captures: LocalTrack[] = []
 
-export const mixes: { isClosed: boolean; isRunning: boolean }[] = []
-vi.stubGlobal(
-  'AudioContext',
-  class {
-    isClosed = false
-    isRunning = true
-    constructor() {
-      mixes.push(this)
-    }
-    createGain = () => ({ gain: { value: 1 } })
-    suspend = async () => void (this.isRunning = false)
-    resume = async () => void (this.isRunning = true)
-    close = async () => void (this.isClosed = true)
-  },
-)
+class Mix {
+  isClosed = false
+  isRunning = false
+  private isStarting = false
+  private isStuck = false
+
+  constructor() {
+    mixes.push(this)
+  }
+  createGain = () => ({ gain: { value: 1 } })
+  close = async () => void (this.isClosed = true)
+
+  async resume() {
+    if (this.isRunning) return
+    this.isStarting = true
+    await Promise.resolve()
+    this.isStarting = false
+    this.isRunning = !this.isStuck
+  }
+
+  /** As in the browser, it never runs again when it is told to stop while it starts. */
+  async suspend() {
+    this.isStuck ||= this.isStarting
+    this.isRunning = false
+  }
+}
+export const mixes: Mix[] = []
+vi.stubGlobal('AudioContext', Mix)
 
 interface Processor {
   name: string

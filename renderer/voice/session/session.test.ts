@@ -345,9 +345,14 @@ describe('listening', () => {
     await enter()
     const [mix] = mixes
     const seen = [mix!.isRunning]
+    // Gone before the device has started: the next one is heard all the same.
+    room().subscribe('u-2').unsubscribe()
+    await settle()
     const member = room().subscribe('u-2')
+    await settle()
     seen.push(mix!.isRunning)
     member.unsubscribe()
+    await settle()
     expect([...seen, mix!.isRunning]).toEqual([false, true, false])
   })
 
