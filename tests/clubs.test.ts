@@ -1,7 +1,9 @@
+import { site } from '@vostrala/site'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { teammates } from '../dev/platform'
+import { toWire } from '../dev/platform/http/wire'
 import { FIRST_CLUB } from '../dev/platform/world/clubs'
 import { startClient, type Client } from './client'
 
@@ -62,8 +64,8 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
   await gathering.getByText('3 / 24 人').waitFor()
   expect(await findFlaws(page)).toEqual([])
 
-  await button('分享「地铁验收」组局').click()
-  await gathering.getByText('已复制').waitFor()
+  // These words stand for two seconds.
+  await Promise.all([gathering.getByText('已复制').waitFor(), button('分享「地铁验收」组局').click()])
   await button('萤火联机社').click()
   // As a friend sends it: the client leaves alone what it has copied itself.
   await client.desktop.setClipboardText(`看这个 ${await client.desktop.clipboardText()}`)
@@ -81,7 +83,7 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
   await page.getByText('公告 · 三号线今天检修').waitFor()
   await button('开房').click()
   await dialog('创建房间').getByLabel('房间名').fill('第七区')
-  await page.keyboard.press('Enter')
+  await button('创建并进入').click()
   await expect.poll(seat).not.toBeNull()
   await page.waitForURL(`**/room/${seat()}`)
   controls().teammates.leave(me)
@@ -90,9 +92,8 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
 test('who renews reads the receipt while the account lags behind, and hears of that before paying again', async () => {
   const { commerce, next } = controls()
   await page.getByRole('link', { name: '俱乐部' }).click()
-  const answer = page.waitForResponse(/\/me$/)
   commerce.endMemberships(me)
-  const lagging = { body: await (await answer).text() }
+  const lagging = { body: toWire(controls().teammates.call(me, 'GET /me'), site.apiOrigin) }
   await page.getByText(/会员已于 .* 到期/).waitFor()
 
   next.fail('GET /me', { status: 500 })
@@ -123,6 +124,25 @@ test('who renews reads the receipt while the account lags behind, and hears of t
   await page.keyboard.press('Enter')
   await dialog('日卡兑换').waitFor({ state: 'detached' })
   expect(commerce.ticketBalance(me)).toBe(1)
+})
+
+test('a double click signs up for a gathering, and not back out', async () => {
+  await page.getByRole('link', { name: '俱乐部' }).click()
+  const people = new Set([teammates[0]!.userId])
+  const starts_at = new Date(Date.now() + 3_600_000).toISOString()
+  const part = { playstyle_label: '双击开黑', starts_at, people }
+  controls().clubs.planGathering(MASONS, teammates[0]!.userId, part)
+  await button('刷新组局列表').click()
+  const gathering = page.getByRole('listitem').filter({ hasText: '双击开黑' })
+  await gathering.getByRole('button', { name: '报名' }).click()
+  // The server may be fast enough for the second half to find this one.
+  await gathering.getByRole('button', { name: '退出' }).click({ trial: true })
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  const refreshed = page.waitForResponse(/gatherings$/)
+  await button('刷新组局列表').click()
+  await refreshed
+  expect(people.has(me)).toBe(true)
 })
 
 test('the last one in a gathering is asked before it goes; who is banned is offered nothing more', async () => {

@@ -37,10 +37,8 @@ export const formatChinaDateTime = withFormat({
 })
 
 /** The time alone today, with its date on any other day. */
-export const formatSmartTime = (time: Time): string =>
-  formatDate(time) === formatDate(Date.now())
-    ? formatTime(time)
-    : `${formatDate(time)} ${formatTime(time)}`.trim()
+export const formatSmartTime = (time: Time, today = Date.now()): string =>
+  formatDate(time) === formatDate(today) ? formatTime(time) : `${formatDate(time)} ${formatTime(time)}`.trim()
 
 export const formatMoney = (cents: number | null | undefined, fallback = '—'): string =>
   cents == null ? fallback : `¥${(cents / 100).toFixed(2)}`

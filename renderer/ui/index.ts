@@ -60,8 +60,16 @@ export type { IconName } from './icons'
 export { matchesLayoutQuery, provideMainLayout, useMainLayout } from './layout'
 export { returnLostFocus } from './lost-focus'
 export { overflowTitle } from './overflow-title'
+export { isSecondHalf } from './stray-presses'
 export { applyTheme, themePref, useThemePreference } from './theme'
 export type { Tone } from './tone'
 export { tooltip } from './tooltip'
 export { noticeLooks, useTransientNotice, type NoticeSlot, type TransientNotice } from './transient-notice'
-export { bindWindowVisibility, pollWhileVisible, trackWindowMaximized, windowVisible } from './window-state'
+export {
+  bindWindowVisibility,
+  pollWhileVisible,
+  trackWindowMaximized,
+  useNow,
+  useToday,
+  windowVisible,
+} from './window-state'

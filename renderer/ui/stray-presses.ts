@@ -1,6 +1,12 @@
 import type { ObjectDirective } from 'vue'
 
 /**
+ * For a button whose next press does the opposite, or the same once more: a quick server answers between the two halves
+ * of a double click.
+ */
+export const isSecondHalf = ({ detail: clicks }: MouseEvent): boolean => clicks > 1
+
+/**
  * Drops what was meant for the step before: the second half of a double click, and an Enter that is still held down.
  * Neither may close, answer or buy what the user hasn't read yet.
  */

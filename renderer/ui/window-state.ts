@@ -1,4 +1,4 @@
-import { readonly, ref, watch } from 'vue'
+import { computed, readonly, ref, watch } from 'vue'
 import { bridge } from '../core/bridge'
 
 const visible = ref(true)
@@ -24,6 +24,19 @@ export function pollWhileVisible(task: () => unknown, intervalMs: number) {
     },
     { immediate: true },
   )
+}
+
+/** The time, for what changes as it passes. It stands while the window is hidden. */
+export function useNow(intervalMs = 1000) {
+  const now = ref(Date.now())
+  pollWhileVisible(() => (now.value = Date.now()), intervalMs)
+  return readonly(now)
+}
+
+/** The beginning of the present day: what shows it changes at midnight, and not with every tick. */
+export function useToday() {
+  const now = useNow(60_000)
+  return computed(() => new Date(now.value).setHours(0, 0, 0, 0))
 }
 
 const maximized = ref(false)

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 import { computed, ref, shallowReactive, shallowRef } from 'vue'
 import { formatSmartTime } from '../../core/format'
+import { useToday } from '../../ui'
 import { useComposer } from '../composer/composer-model'
 import { myMessageSide } from '../composer/preferences'
 import { viewableImages } from '../model'
@@ -31,6 +32,8 @@ export function useConversationView(props: ChatPanelProps) {
     else imagePreviews.delete(messageId)
   }
 
+  /** A chat that stands open overnight would else give yesterday's messages for today's. */
+  const today = useToday()
   const isMine = (message: ChatMessage) => message.sender_user_id === me.value
 
   return {
@@ -55,6 +58,6 @@ export function useConversationView(props: ChatPanelProps) {
     bodyOf,
     senderLabel,
     stickerImage,
-    chatTime: formatSmartTime,
+    chatTime: (time: string) => formatSmartTime(time, today.value),
   }
 }

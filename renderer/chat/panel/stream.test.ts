@@ -34,6 +34,14 @@ test('a screen reader hears what others write from now on, and no older page', a
   expect(heard.map((row) => row.get('.content').text())).toEqual(['第4句'])
 })
 
+test('a message that stands open overnight gets its date', async () => {
+  const time = (await showPanel({ items: [message(1)] })).get('time')
+  expect(time.text()).toMatch(/^\d\d:\d\d$/)
+  vi.setSystemTime(Date.now() + 86_400_000)
+  await pass(60_000)
+  expect(time.text()).toMatch(/^\d{4}\/.* \d\d:\d\d$/)
+})
+
 describe('loading', () => {
   test('says that there are no messages only once it knows', async () => {
     vi.mocked(api.listMessages).mockImplementation(

@@ -121,6 +121,20 @@ test('a server that does late what the user was told had failed takes the form a
   control('立即报名')
 })
 
+test('whoever waits on the page can sign up as soon as the time has come, and until it is over', async () => {
+  Object.assign(page.answers, {
+    'GET /events/cup': () => eventOf({ enroll_starts_at: at(60_000), enroll_ends_at: at(120_000) }),
+    'GET /events/cup/bracket': () => ({}),
+    'GET /my/registrations': () => ({}),
+  })
+  await open('/events/cup')
+  expect(control('报名还没开始')).toHaveProperty('disabled', true)
+  await pass(61_000)
+  expect(control('立即报名')).toHaveProperty('disabled', false)
+  await pass(60_000)
+  expect(control('报名已经截止')).toHaveProperty('disabled', true)
+})
+
 test('who can’t sign up again any more is asked before they leave', async () => {
   const registration = { event_id: 5, status: 'confirmed', team_id: 1 as number | null, role: 'member' }
   const sent = () => [

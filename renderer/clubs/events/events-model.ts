@@ -3,10 +3,12 @@ import { computed, ref, watch } from 'vue'
 import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
 import { useWorkspace } from '../../core/workspace'
+import { useNow } from '../../ui'
 import { useEventCarousel } from './carousel'
 import { eventDates, eventTierText, featuredStatusText } from './rules'
 
 export function useEventsViewModel() {
+  const now = useNow(60_000)
   const featured = useResource('events/featured', [])
   /** The failure of an earlier visit is no answer for who has just opened the page. */
   const opening = ref(true)
@@ -47,7 +49,7 @@ export function useEventsViewModel() {
     selectedBackdrop,
     session: useSession().currentUser,
     eventTierText,
-    statusText: (event: Parameters<typeof featuredStatusText>[0]) => featuredStatusText(event),
+    statusText: (event: Parameters<typeof featuredStatusText>[0]) => featuredStatusText(event, now.value),
     dateRange: eventDates,
     selectEvent,
   }

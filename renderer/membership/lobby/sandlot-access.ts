@@ -1,7 +1,7 @@
-import { computed, reactive, ref, type MaybeRefOrGetter } from 'vue'
+import { computed, reactive, type MaybeRefOrGetter } from 'vue'
 import { isMembershipUsable } from '../../core/club-membership'
 import { useAccount } from '../../core/data'
-import { pollWhileVisible } from '../../ui'
+import { useNow } from '../../ui'
 import { useClubCatalog } from '../club-catalog'
 import { myMembership } from '../my-membership'
 
@@ -11,8 +11,7 @@ export type SandlotAccess = ReturnType<typeof useSandlotAccess>
 export function useSandlotAccess(enabled: MaybeRefOrGetter<boolean> = true) {
   const account = useAccount()
   const catalog = useClubCatalog(enabled)
-  const clock = ref(Date.now())
-  pollWhileVisible(() => (clock.value = Date.now()), 1000)
+  const clock = useNow()
 
   const eligibleClubs = computed(() => catalog.data.filter((club) => !myMembership(club.id)?.banned_at))
   const memberships = computed(() =>

@@ -1,10 +1,10 @@
-import { computed, ref } from 'vue'
+import { computed } from 'vue'
 // Not through `api`: the gate is in the first script, and the whole facade would come with it.
 import { isMembershipUsable } from '../../core/club-membership'
 import { isClubStaff, onResourceChange } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { useSession } from '../../core/session'
-import { pollWhileVisible } from '../../ui'
+import { useNow } from '../../ui'
 
 const ADMITTED = ['confirmed', 'checked_in']
 
@@ -14,8 +14,7 @@ export function useClubRoomAccess(clubId: () => number | null | undefined) {
   const id = computed(() => clubId() ?? 0)
   const membership = computed(() => myClubs.value.find(({ club_id }) => club_id === id.value))
 
-  const now = ref(Date.now())
-  pollWhileVisible(() => (now.value = Date.now()), 1000)
+  const now = useNow()
 
   const enabled = computed(() => id.value > 0 && !membership.value?.banned_at)
   const subscribed = computed(

@@ -40,9 +40,9 @@ export const kindOf = ({ kind }: Conversation): string => kindNames[kind] ?? 'Êà
 export const initial = (text: string): string => [...text.trim()][0] ?? 'ËÅä'
 
 /** The time of day for today, else month and day. */
-export function timeOf(time: string | null): string {
+export function timeOf(time: string | null, today: number): string {
   const day = formatDate(time)
   if (!time || !day) return ''
-  if (day === formatDate(Date.now())) return formatTime(time)
+  if (day === formatDate(today)) return formatTime(time)
   return new Date(time).toLocaleDateString('zh-CN', { month: 'numeric', day: 'numeric' })
 }

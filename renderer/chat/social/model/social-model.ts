@@ -3,6 +3,7 @@ import { computed, type Ref } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { gameName } from '../../../core/catalog'
 import { displayName, isOnline, presenceText } from '../../../people'
+import { useToday } from '../../../ui'
 import { useVoice } from '../../../voice'
 import {
   conversationLabel,
@@ -46,6 +47,8 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
   const presence = useOwnPresence(selection.notice)
   const firstLoad = useFirstLoad(selection, onClubsPage, presence.loadPresence)
 
+  /** Overnight, what stands in the list turns from today's into yesterday's. */
+  const today = useToday()
   const friendsLoad = useFriendsLoad()
   // Each section speaks of its own list: friends that are late or failed must not read as "no friends".
   const shownLoad = computed(() => (section.value === 'friends' ? friendsLoad : firstLoad))
@@ -93,6 +96,6 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
     iconOf,
     kindOf,
     initial,
-    timeOf,
+    timeOf: (time: string | null) => timeOf(time, today.value),
   }
 }

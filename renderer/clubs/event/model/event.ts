@@ -3,6 +3,7 @@ import { formatDate, formatMonthDayTime, formatTime } from '../../../core/format
 import { apiBase } from '../../../core/request'
 import { useResource } from '../../../core/resources'
 import { useWorkspace } from '../../../core/workspace'
+import { useNow } from '../../../ui'
 import {
   enrollPhaseText,
   eventPhase,
@@ -24,7 +25,9 @@ const signupLabels: Partial<Record<EventPhase, string>> = {
 export function useEventRecord(slug: string) {
   const eventQuery = reactive(useResource('event-detail', [slug], { enabled: slug !== '' }))
   const event = computed(() => eventQuery.data)
-  const phase = computed(() => (event.value ? eventPhase(event.value) : 'open'))
+  /** Somebody may wait here for the sign-up to open. */
+  const now = useNow()
+  const phase = computed(() => (event.value ? eventPhase(event.value, now.value) : 'open'))
 
   const enrollWindow = computed(() => {
     const { enroll_starts_at: start, enroll_ends_at: end } = event.value ?? {}
@@ -48,7 +51,7 @@ export function useEventRecord(slug: string) {
     phase,
     ended: computed(() => phase.value === 'ended'),
     enrollOpen: computed(() => phase.value === 'open'),
-    status: computed(() => (event.value ? eventStatusText(event.value) : '')),
+    status: computed(() => (event.value ? eventStatusText(event.value, now.value) : '')),
     enrollWindow,
     signupLabel: computed(() => signupLabels[phase.value] ?? '立即报名'),
     eventTierText,
