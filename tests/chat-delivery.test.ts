@@ -140,6 +140,22 @@ test('while the window is away a card announces a message and leads to it, and t
   await expect.poll(() => controls.chat.row(id, me.userId).unread).toBe(0)
 }, 180_000)
 
+test('a press opens its conversation although messages move the list meanwhile', async () => {
+  // Gliding rows would stay below the pointer for a moment.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await openList(page)
+  const labels = page.locator('.conversation-row .label')
+  const pressed = (await labels.nth(2).textContent())!
+  const before = await unreadInTray()
+  await labels.nth(2).hover()
+  await page.mouse.down()
+  for (const { userId } of teammates.slice(3, 5))
+    controls.chat.say(userId, controls.chat.direct(userId, me.userId), '在吗')
+  await expect.poll(unreadInTray).toBe(before + 2)
+  await page.mouse.up()
+  await page.getByPlaceholder(`发送给${pressed}`).waitFor()
+})
+
 test('after a restart the list is there although the platform gives none', async () => {
   const list = () => page.locator('.conversation-row .label, .conversation-row .summary').allTextContents()
   await openList(page)

@@ -66,6 +66,17 @@ test('each conversation keeps its draft', async () => {
   expect(box().value).toBe('没写完')
 })
 
+test('who may not write any more keeps their words, and is told so', async () => {
+  const panel = await showPanel({ row: { kind: 'club' } })
+  await type('大家好')
+  await panel.setProps({ hideComposer: true })
+  expect([box().value, button('发送')!.disabled, text()]).toEqual([
+    '大家好',
+    true,
+    expect.stringContaining('你现在不能在这里发言'),
+  ])
+})
+
 describe('mentions', () => {
   test('are picked by key, are one step for the caret, and are sent once each', async () => {
     await showPanel(inRoom())

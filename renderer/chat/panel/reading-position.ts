@@ -25,6 +25,11 @@ function middleRow(stream: HTMLElement): HTMLElement | undefined {
   return rows[low]
 }
 
+function selectsIn(stream: HTMLElement): boolean {
+  const selection = getSelection()
+  return !!selection && !selection.isCollapsed && stream.contains(selection.anchorNode)
+}
+
 /**
  * Keeps what the user reads where it is on screen, whatever comes, goes or grows around it; and keeps a reader of the
  * latest messages at the end. The browser's own scroll anchoring is off: it gives up at the very top, which is where
@@ -39,6 +44,11 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   /** At the end, and not scrolled up since. The distance alone can't tell: it also grows with a late picture. */
   let following = true
   let anchor: { row: HTMLElement; offset: number } | undefined
+  let held = false
+
+  /** The reader selects words or presses something, which must not go from under the pointer. */
+  const isHeld = (element: HTMLElement) => (held = element.matches(':active') || selectsIn(element))
+  const follows = (element: HTMLElement) => following && !stream.hasNewer() && !isHeld(element)
 
   function noteAnchor(element: HTMLElement) {
     const row = middleRow(element)
@@ -73,7 +83,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
 
   function trackScroll(element: HTMLElement) {
     // A row that shrinks and grows within one frame pulls the offset up, which looks like the reader's scrolling.
-    if (following && !stream.hasNewer() && endOf(element) !== lastEnd) return toBottom()
+    if (endOf(element) !== lastEnd && follows(element)) return toBottom()
     // Scroll events come before the resize observer's news of the same frame.
     if (!following) holdAnchor(element)
     noteAnchor(element)
@@ -96,7 +106,10 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     const element = scroller.value
     if (!element) return
     const atEnd = following || distanceToEnd(element) <= NEAR_END
-    if (atEnd && !stream.paging() && !stream.hasNewer()) return scrollToBottom()
+    if (atEnd && !stream.paging() && !stream.hasNewer()) {
+      if (!isHeld(element)) return scrollToBottom()
+      showJumpToLatest.value = true
+    }
     if (!following) holdAnchor(element)
     noteAnchor(element)
     // Read now: when rows go, the browser may already have cut the offset short afterwards.
@@ -111,11 +124,18 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     (element, _before, onCleanup) => {
       if (!element) return
       toBottom()
-      const observer = new ResizeObserver(() =>
-        following && !stream.hasNewer() ? toBottom() : holdAnchor(element),
-      )
+      const observer = new ResizeObserver(() => (follows(element) ? toBottom() : holdAnchor(element)))
       for (const watched of [element, ...element.children]) observer.observe(watched)
-      onCleanup(() => observer.disconnect())
+
+      const listening = new AbortController()
+      /** What came while the stream was held lies below the view. */
+      const catchUp = () => held && follows(element) && toBottom()
+      for (const release of ['click', 'selectionchange'])
+        document.addEventListener(release, catchUp, { signal: listening.signal })
+      onCleanup(() => {
+        observer.disconnect()
+        listening.abort()
+      })
     },
     { flush: 'post' },
   )

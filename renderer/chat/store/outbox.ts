@@ -15,6 +15,7 @@ const changedByCheckin: ResourceName[] = [
   'ticket-status',
   'ticket-ledger',
 ]
+export const refreshAfterCheckin = (): Promise<void> => refreshResources(changedByCheckin)
 
 const IMAGE_FAILURE = '图片发送失败'
 
@@ -101,7 +102,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
       })
     if (!isCurrent()) return
     if (sent) accept(id, outgoing, sent)
-    if (outgoing.kind === 'checkin' || sent?.kind === 'checkin') void refreshResources(changedByCheckin)
+    if (outgoing.kind === 'checkin' || sent?.kind === 'checkin') void refreshAfterCheckin()
   }
 
   async function pump(id: number, queue: OutgoingMessage[]) {

@@ -4,6 +4,7 @@ import type { Push } from '@vostrala/ws-protocol'
 import { readMessage } from '../../core/api/chat-replies'
 import { bridge } from '../../core/bridge'
 import type { ChatNotices } from './notices'
+import { refreshAfterCheckin } from './outbox'
 import type { ConversationSettings } from './rows'
 import type { ChatStore } from './shared-store'
 import { signedInUserId } from './state'
@@ -37,6 +38,9 @@ export function handleChatPush(chat: ChatStore, notices: ChatNotices, push: Chat
       chat.bumpConversation(id, message)
       void chat.applyPush(id, message)
       void notices.notifyMessage(id, message, hint, ensuring)
+      // On the phone, perhaps: the card here must not ask for it once more.
+      if (message.kind === 'checkin' && message.sender_user_id === signedInUserId())
+        void refreshAfterCheckin()
       break
     }
     case 'push.message.revoked':
