@@ -10,6 +10,7 @@ export {
   isRoomGoneError,
   isSeatedHere,
   lostSeat,
+  noteLostSeat,
   onActiveRoomRevoked,
   refreshActiveRoom,
   setActiveRoom,

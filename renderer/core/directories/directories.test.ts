@@ -39,7 +39,6 @@ const settle = () => vi.advanceTimersByTimeAsync(0)
 test.each<[string, object, unknown[][]]>([
   ['a member', { user_id: 5, nickname: 'a', avatar_url: 'x' }, [[5, 'a', 'x']]],
   ['a user record', { id: 5, nickname: 'a', avatar_url: '' }, [[5, 'a', '']]],
-  ['somebody whose name turns what follows it', { user_id: 5, nickname: 'a\u202eb' }, [[5, 'ab', '']]],
   ['a sender without a picture', { sender_user_id: 5, sender_nickname: 'a' }, [[5, 'a', '']]],
   ['a blocked user', { id: 1, blocked_user_id: 5, nickname: 'a', avatar_url: '' }, [[5, 'a', '']]],
   ['a row about somebody else', { id: 1, user_id: null, nickname: 'a', avatar_url: '' }, []],

@@ -31,8 +31,6 @@ const MAX_DEPTH = 12
 const prefixes = ['', 'host_', 'sender_', 'rater_', 'redeemer_']
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-/** Without the signs that turn the direction of writing: they would also turn the client's own words after the name. */
-const nameText = (value: unknown) => text(value)?.replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
 
 /** Fills in what the server left out of a title. */
 export const fullTitle = ({ id, name, icon_url, rarity, color }: HonorMedal): MainMedal => ({
@@ -76,13 +74,13 @@ function medalRow(record: Fields): PersonSeen['medals'] {
 function* peopleIn(record: Fields, game: string): Generator<PersonSeen> {
   for (const prefix of prefixes) {
     const id = record[`${prefix}user_id`]
-    const nickname = nameText(record[`${prefix}nickname`])
+    const nickname = text(record[`${prefix}nickname`])
     const avatar_url = text(record[`${prefix}avatar_url`])
     if (isId(id) && (nickname !== undefined || avatar_url !== undefined))
       yield { id, nickname, avatar_url, medals: wornMedals(record, prefix, game) }
   }
   const { id, user_id: userId, blocked_user_id: blockedId } = record
-  const nickname = nameText(record.nickname)
+  const nickname = text(record.nickname)
   const avatar_url = text(record.avatar_url)
   if (nickname !== undefined && avatar_url !== undefined) {
     if (isId(blockedId)) yield { id: blockedId, nickname, avatar_url }
@@ -117,9 +115,8 @@ function mergePerson(before: PersonSeen | undefined, seen: PersonSeen): PersonSe
   }
 }
 
-function clubIn({ id, name: given, slug, avatar_url, theme_color }: Fields): ClubSeen | undefined {
-  const name = nameText(given)
-  if (!isId(id) || name === undefined || typeof slug !== 'string') return undefined
+function clubIn({ id, name, slug, avatar_url, theme_color }: Fields): ClubSeen | undefined {
+  if (!isId(id) || typeof name !== 'string' || typeof slug !== 'string') return undefined
   return { id, name, slug, avatar_url: text(avatar_url), theme_color: text(theme_color) }
 }
 

@@ -24,6 +24,7 @@ export {
   savedAccounts,
   updateSavedAccount,
 } from './saved-accounts'
+export { parseServerJson } from './server-json'
 export {
   openVerification,
   settleVerification,

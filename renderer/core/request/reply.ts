@@ -1,5 +1,6 @@
 import { invalidResponse, type ApiErrorEnvelope } from '@vostrala/api/error'
 import { checkEpoch } from './epoch'
+import { parseServerJson } from './server-json'
 
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -28,7 +29,7 @@ export async function parseApiResponse(
   checkEpoch(epoch)
   let body: unknown = {}
   try {
-    if (text) body = JSON.parse(text)
+    if (text) body = parseServerJson(text)
   } catch {
     if (reply.ok) throw invalidResponse(reply.status)
   }

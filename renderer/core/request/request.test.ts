@@ -73,6 +73,11 @@ test('a request carries its query, its body and who asks', async () => {
   setOverlayBackends([])
 })
 
+test.each(['\u202e', '\\u202e'])('a title with a "%s" turns no words after it', async (sign) => {
+  server.mockResolvedValue(json(`{"items":[{"title":"甲${sign}乙","notice":"${sign}"}]}`))
+  expect(await apiRequest('/rooms')).toEqual({ items: [{ title: '甲乙', notice: '\u202e' }] })
+})
+
 describe('a change of account', () => {
   test('ends what is on its way, before the new token is held', async () => {
     // This server answers although the request was aborted; its answer belongs to nobody any more.

@@ -7,7 +7,14 @@ import {
 } from '@vostrala/ws-protocol'
 import { computed, readonly, ref, shallowRef } from 'vue'
 import { harvestDirectories } from '../directories'
-import { apiBase, getClientOnlineId, getToken, sendDiagnosticEvent, signOutLocally } from '../request'
+import {
+  apiBase,
+  getClientOnlineId,
+  getToken,
+  parseServerJson,
+  sendDiagnosticEvent,
+  signOutLocally,
+} from '../request'
 import { PendingRequests, SocketError } from './pending-requests'
 
 const HEARTBEAT_MS = 30_000
@@ -90,7 +97,7 @@ export function connectSocket(): void {
 function receive(text: string): void {
   let frame: ServerFrame
   try {
-    frame = JSON.parse(text) as ServerFrame
+    frame = parseServerJson(text) as ServerFrame
   } catch {
     return
   }

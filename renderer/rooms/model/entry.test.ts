@@ -3,7 +3,7 @@ import { describe, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
 import { cachedRef } from '../../core/resources'
 import { refreshMe } from '../../core/session'
-import { applyActiveRoomPush, clearCancelledJoin, exitingRoom, setActiveRoom } from '../../seat'
+import { applyActiveRoomPush, clearCancelledJoin, exitingRoom, lostSeat, setActiveRoom } from '../../seat'
 import { leaseFor, switchAccount } from '../../seat/network.fixture'
 import { roomOnboardingContext } from '../../teaching'
 import {
@@ -149,8 +149,10 @@ describe('entering', () => {
 
   test('a room that closes takes its network and seat with it', async () => {
     await stage.enter(seatedRoom())
-    stage.model.room = seatedRoom({ status: 'closed' })
+    stage.model.room = seatedRoom({ status: 'closed', closed_reason: '超时' })
     await pass(10_000)
+    // For the frame: a dialog may lie over the page.
+    expect(lostSeat.value).toEqual({ roomId: 7, closedReason: '超时' })
     expect(stage.model).toMatchObject({ activeRoom: null, connected: false })
     expect(leases()).toHaveBeenCalledOnce()
   })

@@ -1,7 +1,7 @@
 import { ref, watch } from 'vue'
 import { useLatest } from '../../core/data'
 import { fetchResource } from '../../core/resources'
-import { clearActiveRoom, exitingRoom, setActiveRoom } from '../../seat'
+import { clearActiveRoom, exitingRoom, noteLostSeat, setActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 import type { RoomPage } from './room-page'
 
@@ -15,6 +15,12 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
   const { roomId, room, error, overlay } = page
   const loading = ref(!room.value)
   const loads = useLatest()
+
+  /** The page may lie under a dialog or the chat: whoever loses their seat by this is told there, too. */
+  function giveUpSeat() {
+    if (page.isActiveHere.value) noteLostSeat({ roomId, closedReason: room.value?.closed_reason ?? '' })
+    clearActiveRoom(roomId)
+  }
 
   async function load(force = true) {
     const run = loads.begin()
@@ -30,7 +36,7 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
       if (page.connectionStopped.value || exitingRoom.value) return
 
       if (detail.status === 'closed') {
-        clearActiveRoom(roomId)
+        giveUpSeat()
         if (page.state.value.roomId === String(roomId)) void overlay.leaveInBackground(roomId)
         return
       }
@@ -57,7 +63,7 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
   watch(page.isClosed, (closed) => {
     if (!closed) return
     void overlay.leaveInBackground(roomId)
-    clearActiveRoom(roomId)
+    giveUpSeat()
   })
 
   return { loading, load }
