@@ -21,8 +21,18 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
   const needsMembership = computed(() => lobby.value && !created.value)
   const panelBusy = ref(false)
   const activated = ref(false)
+  /** A membership that ends while the form is filled in takes it away only once the user wants to open the room. */
+  const keepsForm = ref(false)
+  watch(
+    () => sandlot.canCreate,
+    (can) => can && (keepsForm.value = true),
+    { immediate: true, flush: 'sync' },
+  )
   const panelShown = computed(
-    () => needsMembership.value && !submitting.value && (panelBusy.value || !sandlot.canCreate),
+    () =>
+      needsMembership.value &&
+      !submitting.value &&
+      (panelBusy.value || !(sandlot.canCreate || keepsForm.value)),
   )
 
   const choice = useGameChoice(
@@ -44,12 +54,15 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
     error.value = fieldFailureText(failure, '创建房间失败', 'game')
     if (refusal?.fields?.game) void choice.loadGames()
     // Once the page knows what the server knows, the membership panel takes the form's place.
-    if (needsMembership.value && refusal?.code === 'membership_required')
+    if (needsMembership.value && refusal?.code === 'membership_required') {
+      keepsForm.value = false
       await Promise.allSettled([api.refreshMe(), sandlot.catalog.refetch()])
+    }
   }
 
   async function submit(staffConfirmed = false): Promise<void> {
-    if (!canSubmit.value || (needsMembership.value && !sandlot.canCreateNow())) return
+    if (!canSubmit.value) return
+    if (needsMembership.value && !sandlot.canCreateNow()) return void (keepsForm.value = false)
     if (activeRoom.value && activeRoom.value.id !== created.value?.id)
       return void (error.value = `你仍在「${activeRoom.value.title}」，请先返回并退出房间`)
 

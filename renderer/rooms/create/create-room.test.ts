@@ -5,9 +5,15 @@ import { h, reactive } from 'vue'
 import { initialOverlayState, type OverlayState, type OverlayTarget } from '../../../bridge'
 import { api } from '../../core/api'
 import { communityApi, roomApi } from '../../core/api/families'
-import { featureFlags, readAccountPref, useAccount, writeAccountPref } from '../../core/data'
+import {
+  featureFlags,
+  notifyResourceChange,
+  readAccountPref,
+  useAccount,
+  writeAccountPref,
+} from '../../core/data'
 import { control, field, fill, press, text } from '../../login/as-user.fixture'
-import { setActiveRoom } from '../../seat'
+import { setActiveRoom, useOverlay } from '../../seat'
 import { leaseFor, stateOf } from '../../seat/network.fixture'
 import { rememberedRoomPassword } from '../gate'
 import { aRoom, becomeStaff, CLUB, holdNext, ME, pass, refusal, useTestPage } from '../gate/rooms.fixture'
@@ -158,6 +164,19 @@ test.each<[string, (model: Model) => unknown]>([
   expect([where(), server.create.mock.calls.length]).toEqual(['/room/7', 1])
 })
 
+test('a network that the client brings up by itself meanwhile is no failure of the try that it overtakes', async () => {
+  const model = await open()
+  holdNext(server.want)
+  const tried = model.submit()
+  await pass()
+  void page.run(useOverlay).enter(7, leaseFor())
+  await tried
+  expect(model.error).toBe('')
+  server.tellState(stateOf(7))
+  await pass()
+  expect(where()).toBe('/room/7')
+})
+
 test("nobody has to wait for a new room's network: it can come up behind the room's page", async () => {
   page.show(() => () => h(CreateRoomDialog))
   await pass()
@@ -183,6 +202,25 @@ test('a refused game reloads the list; a lapsed membership brings the panel', as
   vi.spyOn(api, 'refreshMe').mockImplementation(async () => void (useAccount().myClubs = []))
   await model.submit()
   expect(model.panelShown).toBe(true)
+})
+
+test('what changes by itself leaves the form as it is filled in, until the user wants to open the room', async () => {
+  const model = await open({ initialGame: 'isles' })
+  model.form.tags = ['长局']
+  server.games.mockRejectedValueOnce(refusal('internal', '服务暂时不可用', 503))
+  notifyResourceChange(null)
+  await pass()
+  expect([model.form.game, model.form.tags, model.canSubmit]).toEqual(['isles', ['长局'], true])
+
+  const { myClubs } = useAccount()
+  useAccount().myClubs = []
+  await pass()
+  expect(model.panelShown).toBe(false)
+  await model.submit()
+  expect([model.panelShown, server.create.mock.calls]).toEqual([true, []])
+  useAccount().myClubs = myClubs
+  await pass()
+  expect([model.panelShown, model.form.tags]).toEqual([false, ['长局']])
 })
 
 test.each([

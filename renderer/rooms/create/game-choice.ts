@@ -39,8 +39,8 @@ export function useGameChoice(props: CreateRoomProps, form: RoomForm, formShown:
     const codes = games.items.map(({ code }) => code)
     form.game = pickOption(codes, props.initialGame, readAccountPref(userId(), LAST_GAME))
   }
-  const loadGames = () =>
-    games.load(async () => (await api.listRoomGames(props.clubId, form.mode)).items, settleGame)
+  const listGames = async () => (await api.listRoomGames(props.clubId, form.mode)).items
+  const loadGames = () => games.load(listGames, settleGame)
 
   function settleMatch() {
     const { items } = matches
@@ -60,7 +60,7 @@ export function useGameChoice(props: CreateRoomProps, form: RoomForm, formShown:
   watch([() => props.clubId, () => form.mode, formShown], () => formShown.value && loadGames(), {
     immediate: true,
   })
-  onResourceChange(['room-games'], () => formShown.value && loadGames())
+  onResourceChange(['room-games'], () => formShown.value && games.refresh(listGames, settleGame))
 
   watch([events, () => games.loading, () => access.eventOnly], () => {
     if (games.loading || games.error || events.value.some(({ id }) => `${id}` === eventId.value)) return

@@ -4,7 +4,7 @@ import { failureText } from '../../ui'
 
 /** A list that follows a choice in the form: only the newest request counts, however the answers overtake each other. */
 export function useLatestList<Item>(otherwise: string) {
-  const list = shallowReactive({ items: [] as Item[], loading: false, error: '', load, clear })
+  const list = shallowReactive({ items: [] as Item[], loading: false, error: '', load, refresh, clear })
   const latest = useLatest()
 
   function clear() {
@@ -23,6 +23,16 @@ export function useLatestList<Item>(otherwise: string) {
     )
     if (run.aborted) return
     Object.assign(list, outcome, { loading: false })
+    settled()
+  }
+
+  /** For what comes unasked, in the midst of the user's choices: they stay until the new list is there, or if it fails. */
+  async function refresh(ask: () => Promise<Item[]>, settled: () => void): Promise<void> {
+    if (list.loading || list.error) return load(ask, settled)
+    const run = latest.begin()
+    const items = await ask().catch(() => null)
+    if (run.aborted || !items) return
+    list.items = items
     settled()
   }
 

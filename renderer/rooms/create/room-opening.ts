@@ -1,4 +1,5 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
+import { isAbort } from '@vostrala/obs'
 import { ref, shallowRef, watch } from 'vue'
 import { useRouter } from 'vue-router'
 import { api } from '../../core/api'
@@ -60,7 +61,8 @@ export function useRoomOpening(close: () => void) {
       await enterReady(id, lease)
       goToRoom(id)
     } catch (failure) {
-      await failed(failure)
+      // The client also brings the network up by itself. That ends this wait, and the watch below leads into the room.
+      if (!isAbort(failure)) await failed(failure)
     } finally {
       submitting.value = false
     }

@@ -93,6 +93,24 @@ test('the member page loads once, takes the focus and gives it back at Escape', 
   expect(text()).toMatch(/队长.*暂无普通头衔 · 10 积分.*少/s)
 })
 
+test('no other room moves under a pointer that aims at one, and what the user asks for comes at once', async () => {
+  const props = ref({ asked: 'all', rooms: [aRoom({ title: '甲' }), aRoom({ id: 8, title: '乙' })] })
+  page.show(() => () => h(RoomList, props.value))
+  const titles = () =>
+    [...document.querySelectorAll('article')].map((room) => room.getAttribute('aria-label'))
+  async function list(asked: string, ...rooms: [id: number, title: string][]) {
+    props.value = { asked, rooms: rooms.map(([id, title]) => aRoom({ id, title })) }
+    await pass()
+    return titles()
+  }
+  document.querySelector('.join')!.dispatchEvent(new Event('pointermove', { bubbles: true }))
+  expect(await list('all', [9, '丙'], [8, '乙二'])).toEqual(['甲', '乙二', '丙'])
+  expect(await list('乙', [8, '乙二'])).toEqual(['乙二'])
+  expect(await list('乙', [9, '丙'], [8, '乙二'])).toEqual(['乙二', '丙'])
+  await pass(5000)
+  expect(titles()).toEqual(['丙', '乙二'])
+})
+
 test('open pages of listed rooms are refreshed, and a failure lasts until the next success', async () => {
   const load = vi.spyOn(api, 'getRoom').mockResolvedValue(withMembers())
   const rooms = ref([aRoom(), aRoom({ id: 8 })])
