@@ -1,7 +1,10 @@
 import { RoomEvent, Track, type RemoteAudioTrack } from 'livekit-client'
 import { onScopeDispose, watch } from 'vue'
+import { outliveDevice } from '../outlive-device'
 import { outputVolume } from '../preferences/settings'
 import { voiceIdentityUserId, type Link } from './link'
+
+const RETRY_MS = 1000
 
 /**
  * Plays the others at their volumes. Each track gets a gain of ours: the media client's own
@@ -10,6 +13,7 @@ import { voiceIdentityUserId, type Link } from './link'
 export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix: AudioContext): void {
   /** With their elements: the media client has let go of those by the time it reports a track as gone. */
   const playing = new Map<Track, { identity: string; volume: GainNode; element: HTMLMediaElement }>()
+  outliveDevice(mix, () => playing.size > 0)
 
   function playbackVolume(identity: string): number {
     if (state.deafened) return 0
@@ -24,6 +28,15 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
   }
   watch([() => state.deafened, outputVolume, memberVolumes.volumes], applyVolumes, { flush: 'sync' })
 
+  /** An element stops for good when its sound device fails, and a track that no element plays is silent in the mix, too. */
+  function playAnew(track: Track, element: HTMLMediaElement) {
+    if (!playing.has(track)) return
+    const { srcObject } = element
+    element.srcObject = null
+    element.srcObject = srcObject
+    element.play().catch(() => {})
+  }
+
   function play(track: RemoteAudioTrack, identity: string) {
     const volume = mix.createGain()
     volume.gain.value = playbackVolume(identity)
@@ -31,6 +44,7 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
     const element = track.attach()
     // The sound goes through the web audio mix, which alone can play above 100 %.
     element.muted = true
+    element.addEventListener('error', () => setTimeout(playAnew, RETRY_MS, track, element))
     document.body.append(element)
     playing.set(track, { identity, volume, element })
     void mix.resume()

@@ -1,4 +1,5 @@
 import rnnoiseDataUrl from '@jitsi/rnnoise-wasm/dist/rnnoise.wasm?url&inline'
+import { outliveDevice } from '../outlive-device'
 import type {
   FromWorklet,
   ToWorklet,
@@ -43,6 +44,7 @@ export async function openGraph(
   events: ProcessorEvents,
 ) {
   const context = new AudioContext({ sampleRate: 48_000, latencyHint: 'interactive' })
+  outliveDevice(context)
   const closeContext = () => context.close().catch(() => {})
   try {
     await context.audioWorklet.addModule(workletUrl)

@@ -17,6 +17,7 @@ beforeEach(() => {
     return {
       audioWorklet: { addModule },
       close,
+      addEventListener() {},
       createMediaStreamSource: () => wired,
       createMediaStreamDestination,
     }

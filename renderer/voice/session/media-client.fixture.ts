@@ -23,14 +23,18 @@ export const outside = {
 export const rooms: Room[] = []
 export const captures: LocalTrack[] = []
 
-class Mix {
+class Mix extends EventTarget {
   isClosed = false
   isRunning = false
   private isStarting = false
   private isStuck = false
 
   constructor() {
+    super()
     mixes.push(this)
+  }
+  get currentTime() {
+    return this.isRunning ? Date.now() : 0
   }
   createGain = () => ({ gain: { value: 1 } })
   close = async () => void (this.isClosed = true)
@@ -47,6 +51,11 @@ class Mix {
   async suspend() {
     this.isStuck ||= this.isStarting
     this.isRunning = false
+  }
+
+  loseDevice() {
+    this.isRunning = false
+    this.dispatchEvent(new Event('error'))
   }
 }
 export const mixes: Mix[] = []

@@ -356,6 +356,18 @@ describe('listening', () => {
     expect([...seen, mix!.isRunning]).toEqual([false, true, false])
   })
 
+  test('the others are heard again after the headphones were unplugged', async () => {
+    await enter()
+    const { element } = room().subscribe('u-2')
+    await settle()
+    vi.useFakeTimers()
+    const play = vi.spyOn(element, 'play').mockResolvedValue()
+    mixes[0]!.loseDevice()
+    element.dispatchEvent(new Event('error'))
+    await vi.advanceTimersByTimeAsync(3000)
+    expect([mixes[0]!.isRunning, play.mock.calls.length]).toEqual([true, 1])
+  })
+
   test('speakers are known by their identity, and only those of the present media room', async () => {
     await enter()
     const old = room()

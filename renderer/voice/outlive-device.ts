@@ -1,0 +1,27 @@
+const PAUSE_MS = 2000
+
+/**
+ * When headphones are unplugged or the system's sound stumbles, the browser stops every context on them, and starts none
+ * again. Also one that plays nothing: a microphone's processing keeps time by the speakers.
+ */
+export function outliveDevice(context: AudioContext, isNeeded = () => true): void {
+  let isReviving = false
+
+  async function revive() {
+    if (isReviving) return
+    isReviving = true
+    for (;;) {
+      const before = context.currentTime
+      await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+      if (context.state === 'closed' || !isNeeded() || context.currentTime > before) break
+      // A start that came to nothing holds back every later one until it is taken back.
+      context
+        .suspend()
+        .then(() => context.resume())
+        .catch(() => {})
+    }
+    isReviving = false
+  }
+
+  context.addEventListener('error', () => void revive())
+}
