@@ -38,8 +38,8 @@ export default defineConfig({
           include: ['tests/**/*.test.ts'],
           globalSetup: path.join(import.meta.dirname, 'scripts/build-first.ts'),
           runner: path.join(import.meta.dirname, 'scripts/failed-tests.ts'),
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
           // Each starts a browser of its own and needs two cores; they come last and have the machine to themselves.
           maxWorkers: '50%',

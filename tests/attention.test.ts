@@ -117,6 +117,8 @@ test('after a failure the keyboard goes on where it was, in a form and in a ques
   await button('创建房间').click()
   const title = page.getByRole('dialog', { name: '创建房间' }).getByLabel('房间名', { exact: true })
   await title.fill('今晚开黑')
+  // Enter sends nothing before the form knows the games.
+  await page.getByRole('button', { name: '创建并进入', disabled: false }).waitFor()
   controls().next.fail('POST /rooms', { status: 503 })
   await title.press('Enter')
   await page.getByRole('alert').getByText('服务暂时不可用').waitFor()

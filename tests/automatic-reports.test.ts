@@ -132,7 +132,7 @@ test.concurrent('a low rating is reported for the account that gave it, and a sp
 
   await page.getByRole('link', { name: '个人中心' }).click()
   await page.getByRole('button', { name: '退出登录 / 切换账号' }).click()
-  await page.getByRole('button', { name: '切换账号' }).click()
+  await page.getByRole('button', { name: '切换账号', exact: true }).click()
   await client.signIn(second)
   await rate(page, 5)
   await expect.poll(() => controls.diagnosticReports).toHaveLength(1)

@@ -1,6 +1,8 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
+import { chinaDay } from '../dev/platform/world/clock'
+import { FIRST_CLUB } from '../dev/platform/world/clubs'
 import { startClient, type Client } from './client'
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
@@ -42,8 +44,11 @@ test('a check-in from its card completes two campaigns, whose prizes arrive', as
   await button('查看奖励').click()
   const prize = page.getByRole('dialog', { name: '萤火披风兑换码' })
   await prize.getByRole('button', { name: '确认领取' }).click()
-  await prize.getByRole('button', { name: '复制内容' }).click()
-  await prize.getByText('已复制').waitFor()
+  // These words stand for two seconds.
+  await Promise.all([
+    prize.getByText('已复制').waitFor(),
+    prize.getByRole('button', { name: '复制内容' }).click(),
+  ])
   expect(await client.evaluate(({ clipboard }) => clipboard.readText())).toContain('FIRE-2024-CAPE')
   await prize.getByRole('link').click()
   await expect.poll(async () => JSON.stringify(await client.desktop.opened())).toContain('vostrala.com/cape')
@@ -64,4 +69,17 @@ test('the card that was left open shows the next day when the user comes back', 
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await button('立即签到').click()
   await see('已连续签到 4 天')
+})
+
+test('the card knows of a check-in on the phone', async () => {
+  const { chat, jumpClock } = client.platform.controls
+  const me = client.platform.accounts[0]!.userId
+  jumpClock(86_400_000)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  const today = button('立即签到')
+  const expected_day = chinaDay(Date.now() + 2 * 86_400_000)
+  await page.locator('.checkin-message time').getByText(expected_day).first().waitFor()
+  await today.waitFor()
+  chat.say(me, chat.ofService(FIRST_CLUB, me), { kind: 'checkin', payload: { expected_day } })
+  await today.waitFor({ state: 'detached' })
 })

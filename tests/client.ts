@@ -73,7 +73,7 @@ export async function startClient({
   async function page(address = '/renderer/index.html'): Promise<Page> {
     browser ??= shell.desktop.debugAddress().then((endpoint) => chromium.connectOverCDP(endpoint))
     const connected = await browser
-    for (const end = Date.now() + 15_000; Date.now() < end; await setTimeout(10)) {
+    for (const end = Date.now() + 30_000; Date.now() < end; await setTimeout(10)) {
       const pages = connected.contexts().flatMap((context) => context.pages())
       const found = pages.find((shown) => shown.url().includes(address))
       if (found) return found

@@ -44,6 +44,8 @@ test('a modpack’s versions and failures show where the user looks', async () =
   await dialog.getByRole('button', { name: 'Minecraft 整合包' }).click()
   await dialog.getByRole('button', { name: '空岛余晖' }).click()
   await expect.poll(() => isInSight(dialog.getByText('源贴'))).toBe(true)
+  // The versions bring other servers to choose from.
+  await dialog.getByText('正在加载版本…').waitFor({ state: 'detached' })
 
   client.platform.controls.next.fail('GET /cloud-hosts/modpacks', { status: 503 })
   await dialog.getByRole('radio').last().scrollIntoViewIfNeeded()
@@ -104,5 +106,5 @@ test('it is unbound and deleted; a delete that fails says so and keeps it', asyn
   await question.getByRole('button', { name: '删除' }).click()
   await panel().getByText('0 / 2').waitFor()
   expect(await panel().getByText('齿轮之城').count()).toBe(0)
-  expect(await page.getByRole('dialog').count()).toBe(0)
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
 })

@@ -45,7 +45,10 @@ test('a report tells of the room and the machine, and of no secret that the logs
   expect(report).toMatchObject({
     description: '搜不到房间',
     host: { system_processes: { status: 'present' } },
-    network_history: { samples: [{ room_id: String(ROOM) }], incident_history: { status: 'present' } },
+    network_history: {
+      samples: expect.arrayContaining([expect.objectContaining({ room_id: String(ROOM) })]),
+      incident_history: { status: 'present' },
+    },
     network_environment: {
       problem_context: { role: 'host' },
       relay_endpoint_probes: [{ status: 'responded' }, { status: 'connected' }],

@@ -15,6 +15,10 @@ function isOfMediaClient(message: ConsoleMessage) {
   return isWayIn || (message.type() === 'warning' && url.includes('/livekit-client'))
 }
 
+/** What a client tells of its room's network may arrive when it has just left, and is refused then. */
+const isLateReport = (message: ConsoleMessage) =>
+  message.text().includes('403') && /\/rooms\/\d+\/net\/(report|events|quality)$/.test(message.location().url)
+
 /** Somebody at a client of their own; whatever any of its pages complains about is noted. */
 async function sitDown(client: Client, place: number, complaints: string[]) {
   const account = client.platform.accounts[place]!
@@ -24,8 +28,9 @@ async function sitDown(client: Client, place: number, complaints: string[]) {
   const pages = main.context()
   pages.on('weberror', (error) => complaints.push(String(error.error())))
   pages.on('console', (message) => {
-    const isComplaint = ['error', 'warning'].includes(message.type()) && !isOfMediaClient(message)
-    if (isComplaint) complaints.push(`${message.text()} (${message.location().url})`)
+    const isComplaint = ['error', 'warning'].includes(message.type())
+    if (isComplaint && !isOfMediaClient(message) && !isLateReport(message))
+      complaints.push(`${message.text()} (${message.location().url})`)
   })
   const page = await client.signIn(account)
   return {

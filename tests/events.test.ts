@@ -27,11 +27,13 @@ test('after signing in a user looks through the events, takes a poster along and
   await navigation.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: '导出海报' }).click()
   const file = path.join(client.folder, '海报.png')
-  await client.desktop.answerDialog(file)
-  await page.getByText('海报已导出').waitFor()
+  // What has been done is told for four seconds.
+  await Promise.all([page.getByText('海报已导出').waitFor(), client.desktop.answerDialog(file)])
   const { width, height } = decodePng(await readFile(file))!
-  await page.getByRole('button', { name: '复制海报' }).click()
-  await page.getByText('海报已复制，可直接粘贴').waitFor()
+  await Promise.all([
+    page.getByText('海报已复制，可直接粘贴').waitFor(),
+    page.getByRole('button', { name: '复制海报' }).click(),
+  ])
   expect(await client.desktop.clipboardImage()).toEqual({ width, height })
 
   await page.keyboard.press('Escape')
@@ -41,6 +43,8 @@ test('after signing in a user looks through the events, takes a poster along and
 })
 
 test('in a narrow window a finger turns the events over', async () => {
+  // After a while they would turn by themselves.
+  await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.setViewportSize({ width: 380, height: 700 })
   await title('方块冬季杯').waitFor()
   const browser = await page.context().newCDPSession(page)

@@ -55,6 +55,8 @@ describe('the frame', () => {
     expect(loaded.join()).not.toContain('LobbyView')
     await visit('野球场')
     expect(loaded.join()).toContain('LobbyView')
+    // Rooms that come later would make the page longer while its end is looked at.
+    await shown.getByRole('article').first().waitFor()
     await shown.evaluate((element) => element.scrollTo(0, 300))
     await visit('我的成长')
     expect(await offset()).toBe(0)

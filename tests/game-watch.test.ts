@@ -1,19 +1,26 @@
 import { spawn } from 'node:child_process'
 import { copyFile, mkdir, writeFile } from 'node:fs/promises'
 import path from 'node:path'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test } from 'vitest'
 import type { MainWindowBridge, OverlayTrace } from '../bridge'
 import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'
 
+/** The client looks for games every five seconds, and for what a crash has left a while after it. */
+const patience = { timeout: 60_000 }
+
 let client: Client
 afterEach(() => client.stop())
 
-/** A program that does nothing, under a game's name. */
-async function startGame(name: string) {
+/** Starts a program that does nothing, under a game's name; it ends with the test. */
+async function installGame(name: string) {
   const program = path.join(client.folder, name)
   await copyFile('/bin/sleep', program)
-  return spawn(program, ['60'])
+  return () => {
+    const game = spawn(program, ['600'])
+    onTestFinished(() => void game.kill())
+    return game
+  }
 }
 
 test('a game that starts and crashes beside a room is noticed by the page, and reported', async () => {
@@ -25,15 +32,20 @@ test('a game that starts and crashes beside a room is noticed by the page, and r
     overlay.onTrace((trace) => heard.push(trace))
     return heard
   })
+  const heard = (pid?: number) =>
+    traces.evaluate((all, pid) => all.filter(({ data }) => data.pid === pid), pid)
+  const startGame = await installGame('blocks')
+  const earlier = startGame()
   const room = client.platform.controls.teammates.createRoom(teammates[0]!.userId, { title: '矿洞专用' })
   await page.evaluate(`location.hash = '/lobby'`)
   await page.getByRole('article', { name: '矿洞专用' }).getByRole('link', { name: '加入' }).click()
   await page.getByRole('status').getByText('房间网络已建立').waitFor()
 
-  const game = await startGame('blocks')
-  const heard = () => traces.evaluate((all, pid) => all.filter(({ data }) => data.pid === pid), game.pid)
+  // What the first look finds was there before the room.
+  await expect.poll(() => heard(earlier.pid), patience).toMatchObject([{ kind: 'game.running' }])
+  const game = startGame()
   await expect
-    .poll(heard, { timeout: 15_000 })
+    .poll(() => heard(game.pid), patience)
     .toMatchObject([{ kind: 'game.started', roomId: String(room.id) }])
 
   const reports = path.join(client.folder, 'Library/Logs/DiagnosticReports')
@@ -41,10 +53,10 @@ test('a game that starts and crashes beside a room is noticed by the page, and r
   await writeFile(path.join(reports, 'blocks-2026-03-05-201530.ips'), '')
   game.kill('SIGSEGV')
   await expect
-    .poll(heard, { timeout: 20_000 })
+    .poll(() => heard(game.pid), patience)
     .toMatchObject([{}, { kind: 'game.exited', data: { crash: { kind: 'crash' } } }])
   await expect
-    .poll(() => client.platform.controls.diagnosticReports, { timeout: 30_000 })
+    .poll(() => client.platform.controls.diagnosticReports, patience)
     .toMatchObject([
       {
         description: '自动诊断：游戏退出异常',

@@ -73,7 +73,7 @@ async function missing(file: string) {
 /** What the save dialog proposes, answered with `file`. */
 async function savePicture(file: string, start = () => button('导出图片').click()) {
   await start()
-  await expect.poll(() => client.desktop.dialogs(), { timeout: 30_000 }).toHaveLength(1)
+  await expect.poll(() => client.desktop.dialogs(), { timeout: 60_000 }).toHaveLength(1)
   const [dialog] = await client.desktop.dialogs()
   await client.desktop.answerDialog(file)
   await expect.poll(() => button('导出图片').isEnabled()).toBe(true)

@@ -58,6 +58,14 @@ function openRoom(part: Partial<Room>) {
   return opened
 }
 
+/** Ends the trouble with a route once the user has pressed: before that the client could get there by itself. */
+async function holdBack(route: string, press: () => Promise<void>) {
+  controls().next.clear()
+  controls().next.hang(route, Infinity)
+  await press()
+  controls().next.clear()
+}
+
 async function resizeForTest(width: number) {
   await page.setViewportSize({ width, height: 700 })
   onTestFinished(() => page.setViewportSize({ width: 1280, height: 800 }))
@@ -131,11 +139,12 @@ test('a room is created once, although its first lease fails, and is entered wit
   await choose('游戏', '像素地牢')
   await form.getByRole('button', { name: '带新人' }).click()
   await form.getByLabel('房间密码（可选）').fill('2468')
-  controls().next.fail('POST /rooms/{id}/net/lease', { status: 503 })
+  const lease = 'POST /rooms/{id}/net/lease'
+  controls().next.fail(lease, { status: 503 }, Infinity)
   await page.keyboard.press('Enter')
   await form.getByText('服务暂时不可用').waitFor()
   const created = seat()!
-  await button('继续进入房间').click()
+  await holdBack(lease, () => button('继续进入房间').click())
   await expectToSitIn(created)
   expect(await page.evaluate(() => window.vostrala.overlay.state())).toMatchObject({ roomId: `${created}` })
   expect(
@@ -209,8 +218,7 @@ test('while the platform is slow, failing or gone the lobby says so, and it reco
   controls().next.fail('GET /rooms', { status: 400, message: '列表暂时打不开' }, Infinity)
   await choose('排序方式', '人最多')
   await page.locator('.lobby').getByText('列表暂时打不开').waitFor()
-  controls().next.clear()
-  await page.locator('.lobby').getByRole('button', { name: '重试' }).click()
+  await holdBack('GET /rooms', () => page.locator('.lobby').getByRole('button', { name: '重试' }).click())
   await room('熟人局').waitFor()
 
   await button('创建房间').click()
@@ -293,8 +301,7 @@ test('long lists come in pages, a page that fails says so, and the last room can
   await button('下一页').click()
   await page.locator('.lobby').getByText('列表暂时打不开').waitFor()
   await page.getByText('第 2 页 · 共 2 页').waitFor()
-  controls().next.clear()
-  await page.locator('.lobby').getByRole('button', { name: '重试' }).click()
+  await holdBack('GET /rooms', () => page.locator('.lobby').getByRole('button', { name: '重试' }).click())
   await expect.poll(titles).not.toEqual([])
   expect((await titles()).filter((title) => firstPage.includes(title))).toEqual([])
   expect(await button('下一页').isDisabled()).toBe(true)
@@ -302,10 +309,14 @@ test('long lists come in pages, a page that fails says so, and the last room can
   await button('上一页').click()
   // A search takes the pager away, so that a room is the page's last thing.
   await page.getByRole('searchbox').fill('号车')
-  await page.locator('.lobby').evaluate((lobby) => lobby.scrollTo({ top: lobby.scrollHeight }))
-  const last = (await page.locator('.room').last().boundingBox())!
-  const social = (await page.getByRole('button', { name: '打开社交' }).boundingBox())!
-  expect(last.y + last.height).toBeLessThan(social.y)
+  async function spaceBelowLast() {
+    await page.locator('.lobby').evaluate((lobby) => lobby.scrollTo({ top: lobby.scrollHeight }))
+    const last = (await page.locator('.room').last().boundingBox())!
+    const social = (await page.getByRole('button', { name: '打开社交' }).boundingBox())!
+    return social.y - (last.y + last.height)
+  }
+  // The first page may still be on its way.
+  await expect.poll(spaceBelowLast).toBeGreaterThan(0)
 })
 
 test('a room that was left with its server running is dismissed from the recent rooms’ second page', async () => {

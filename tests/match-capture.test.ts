@@ -20,11 +20,24 @@ const releases = () =>
 const liveTracks = () =>
   page.evaluate<number>('captured.filter((track) => track.readyState === "live").length')
 
+declare global {
+  var listWindows: () => void
+}
+
+/** The system takes its time to list the windows: here until `listWindows` is called in the main process. */
+const holdWindowList = () =>
+  client.evaluate(({ desktopCapturer }) => {
+    const { getSources } = desktopCapturer
+    const released = new Promise<void>((resolve) => (globalThis.listWindows = resolve))
+    desktopCapturer.getSources = (options) => released.then(() => getSources(options))
+  })
+
 async function startRecording({ sound = false } = {}) {
+  await holdWindowList()
   const start = card().getByRole('button', { name: '开始录像' })
   await start.click()
-  // The system takes its time to list the windows.
-  expect(await start.getAttribute('aria-busy')).toBe('true')
+  await start.and(page.locator('[aria-busy=true]')).waitFor()
+  await client.evaluate(() => globalThis.listWindows())
   await card().getByRole('radio').first().check()
   if (sound) await card().getByRole('checkbox').check()
   await card().getByRole('button', { name: '开始推流' }).click()

@@ -47,11 +47,11 @@ async function expectFlawless() {
 test('a network test shows how each stage goes; passed, failed and stopped ones all reach the support', async () => {
   const { next } = client.platform.controls
   const { script } = client.helper!
-  const uploaded = () => dialog('联网测试').getByText('检测结果已上传').waitFor()
-  /** The result before stays in sight until the new test has begun. */
-  async function testAgain() {
-    await button('重新检测').click()
-    await dialog('联网测试').getByText('正在检测连接').waitFor()
+  /** By its number: the result before stays in sight until the new test has begun. */
+  async function uploaded(count: number) {
+    await expect.poll(() => reports().length).toBe(count)
+    const { report_id } = reports().at(-1)!
+    await dialog('联网测试').getByText('检测结果已上传').getByText(report_id).waitFor()
   }
   next.hang('POST /me/diagnostic-reports')
   await button('开始检测').click()
@@ -63,22 +63,22 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
   await dialog('联网测试').getByText('正在上传检测结果').waitFor()
   expect(await button('重新检测').isDisabled()).toBe(true)
   next.clear()
-  await uploaded()
+  await uploaded(1)
   expect(await stages()).toEqual(Array(6).fill('正常'))
 
   script.fail('StartOverlay', { error: 'address already in use' }, Infinity)
-  await testAgain()
-  await uploaded()
+  await button('重新检测').click()
+  await uploaded(2)
   expect(await stages()).toEqual(['正常', '正常', '正常', '异常', '跳过', '正常'])
   await dialog('联网测试').getByText('请退出其他虚拟网络').waitFor()
   await expectFlawless()
 
   script.recover('StartOverlay')
   script.fail('DeepRead', 'hang')
-  await testAgain()
+  await button('重新检测').click()
   await dialog('联网测试').locator('.running').getByText('双向收发').waitFor()
   await button('停止检测').click()
-  await uploaded()
+  await uploaded(3)
   expect(await stages()).toEqual(['正常', '正常', '正常', '正常', '已停止', '正常'])
   expect(script.isCoreRunning()).toBe(false)
 
@@ -90,16 +90,23 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
   expect(releases()).toEqual([204, 204, 204])
 })
 
+/** Nobody can be reached, so that the test can be met while it connects. */
+async function startUntilConnecting() {
+  client.helper!.script.deadRungs.add('direct')
+  await button('开始测试').click()
+  await dialog('联网测试').locator('.running').getByText('远端连接').waitFor()
+}
+
 test('a test ends with its page, and no room is entered before it has cleaned up', async () => {
   const { next, teammates: people, rooms } = client.platform.controls
   next.hang('DELETE /me/network-tests/{testID}')
   await button('开始检测').click()
-  await button('开始测试').click()
-  await dialog('联网测试').locator('.running').getByText('远端连接').waitFor()
+  await startUntilConnecting()
   const { id } = people.createRoom(teammates[0]!.userId)
   rooms.seat(id, client.platform.accounts[0]!.userId)
   await go(`#/room/${id}`)
   await page.getByText('请先结束联网测试，再进入房间').waitFor()
+  client.helper!.script.deadRungs.clear()
   next.clear()
   await page.getByRole('status').getByText('房间网络已建立').waitFor()
 
@@ -120,10 +127,10 @@ test('a deep run and what the user tells go with the report, which says what it 
   await button('上传诊断信息').click()
   const form = dialog('上传诊断信息')
   await form.getByLabel(/同时抓取/).check()
-  // Long enough to be seen running.
-  client.helper!.script.fail('DeepBegin', { delayMs: 3000 })
+  client.helper!.script.fail('DeepRead', { result: { running: true } }, Infinity)
   await button('运行一键深度诊断').click()
   await form.getByText('正在诊断，可继续使用房间').waitFor()
+  client.helper!.script.recover('DeepRead')
   await form.getByText('测试对端 正常').waitFor()
   const sharedTestId = await form.getByLabel('双端测试编号').inputValue()
   const cores = client.helper!.script.calls.filter(({ method }) => /^St(art|op)Overlay/.test(method))
@@ -166,8 +173,7 @@ test('a deep run and what the user tells go with the report, which says what it 
 test('a test ends with its account, which the next one never sees, and with the client', async () => {
   const { controls, accounts } = client.platform
   await button('开始检测').click()
-  await button('开始测试').click()
-  await dialog('联网测试').locator('.running').getByText('远端连接').waitFor()
+  await startUntilConnecting()
   controls.revoke(accounts[0]!.userId)
   await dialog('联网测试').waitFor({ state: 'detached' })
   await expect.poll(() => client.helper!.script.isCoreRunning()).toBe(false)
@@ -180,8 +186,7 @@ test('a test ends with its account, which the next one never sees, and with the 
   expect(reports()).toEqual([])
 
   // A client that quits gives the network back while it is still online: afterwards nobody may.
-  await button('开始测试').click()
-  await dialog('联网测试').locator('.running').getByText('远端连接').waitFor()
+  await startUntilConnecting()
   await client.quit()
   expect([client.helper!.script.isCoreRunning(), releases().at(-1)]).toEqual([false, 204])
 })

@@ -98,7 +98,9 @@ describe('stopped at the lobby', () => {
   test('a return before the money shows the result page, and leads into the room all the same', async () => {
     await reachOffer()
     await press('去支付')
-    await Promise.all([page.waitForURL('**/payment/result/*'), atGateway('付款，返回 3 秒后到账')])
+    await atGateway('不付款，直接返回')
+    await page.waitForURL('**/payment/result/*')
+    controls.pay(lastOrder().order_no)
     await expectInRoom(['paid'])
   })
 

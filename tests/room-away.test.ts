@@ -51,10 +51,11 @@ beforeEach(async () => {
 
 test('a network that dies comes back on any page, by a new lease alone', async () => {
   const joins = calls('join')
-  controls().next.fail('POST /rooms/{id}/net/lease', { status: 503 })
+  controls().next.fail('POST /rooms/{id}/net/lease', { status: 503 }, Infinity)
   await page.evaluate('vostrala.overlay.leave()')
   await wayBack('正在重新连接')
   expect(isCoreRunning()).toBe(false)
+  controls().next.clear()
   await clock.skip(10)
   await wayBack('返回房间')
   expect([isCoreRunning(), calls('join'), page.url()]).toEqual([

@@ -116,7 +116,7 @@ test('somebody who was kicked is out of the network, and can come back; so can s
 
   await button('进入房间').click()
   await online()
-  expect(await members().count()).toBe(2)
+  await expect.poll(() => members().count()).toBe(2)
   await leave('退出房间')
 
   await page.waitForURL(/#\/lobby$/)

@@ -44,7 +44,8 @@ test('a sign-out that could not be written is written later, and holds at the ne
   await expect.poll(client.output).toContain('保存设置失败')
   await rm(dataFile('preferences.json'), { recursive: true })
   const stored = async () => JSON.parse(await readFile(dataFile('preferences.json'), 'utf8')) as unknown
-  await expect.poll(stored, { timeout: 15_000 }).toMatchObject({ tokenEnc: null })
+  // The next try waits about as long as the folder was in its way.
+  await expect.poll(stored, { timeout: 30_000 }).toMatchObject({ tokenEnc: null })
 
   await client.restart()
   await (await client.page()).getByRole('region', { name: '选择登录账号' }).waitFor()

@@ -113,7 +113,7 @@ test('what is set here holds in the room, in the chat and on the desktop, and af
 
   // Of all this, only who may ask for friendship belongs to the account.
   await page.getByRole('button', { name: '退出登录 / 切换账号' }).click()
-  await page.getByRole('button', { name: '切换账号' }).click()
+  await page.getByRole('button', { name: '切换账号', exact: true }).click()
   await client.signIn(client.platform.accounts[1])
   await open('#/profile')
   await expect.poll(shown).toEqual(before.map((value) => (value === '没有人' ? '所有人' : value)))

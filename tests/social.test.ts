@@ -254,8 +254,11 @@ test('the drawer is dragged no narrower than its header, and keeps its width and
   await page.reload()
   await layer().getByText('维护中').waitFor()
   expect([await listed(), (await layer().boundingBox())!.width]).toEqual([before, width])
+  // Held back first: the list also comes by itself, and takes the button away.
   controls.next.clear()
+  controls.next.hang('GET /conversations', Infinity)
   await button('重试', layer()).click()
+  controls.next.clear()
   await layer().getByText('维护中').waitFor({ state: 'detached' })
   controls.refuseSockets(false)
 })

@@ -74,9 +74,11 @@ test('after consent the steward’s commands run, and after a withdrawal none', 
   await button('授权并开始修复').click()
   await see('管家已连接本机诊断通道')
   await expect.poll(sessions).toMatchObject([{ full_access: true }])
-  const command = shell('echo 第一行; sleep 2; echo 第二行 >&2')
+  const signal = path.join(client.folder, 'go-on')
+  const command = shell(`echo 第一行; until [ -e '${signal}' ]; do sleep 0.1; done; echo 第二行 >&2`)
   await see('执行排查命令中…')
   await ended(command, { state: 'running', stdout: '第一行\n' })
+  appendFileSync(signal, '')
   await ended(command, { state: 'succeeded', stderr: '第二行\n', result: { exit_code: 0 } })
   await ended(shell('echo elevated', { elevated: true }), { state: 'succeeded', stdout: 'elevated\n' })
 

@@ -88,7 +88,8 @@ test('whoever finds no answer in the articles writes a ticket, is answered, answ
     expect.stringMatching(/^沃斯拉客服[^]*增强连接$/),
     expect.stringMatching(/^我[^]*\n好了$/),
   ])
-  expect(await page.getByPlaceholder('补充点什么…').inputValue()).toBe('')
+  // The push may show the answer before its own request has ended.
+  await expect.poll(() => page.getByPlaceholder('补充点什么…').inputValue()).toBe('')
 
   support.solve(id)
   await button('跳过').waitFor()
@@ -179,6 +180,8 @@ test('whatever the server does, each tab says how things stand, and can be read'
       }
     }
   }
+  /** On the page itself: the chat beside it may be loading too. */
+  const loading = () => page.getByRole('main').getByRole('status', { name: '加载中…' })
   /** A fresh page on one of the tabs, which is also what a user does who has lost patience. */
   async function reopen(name: RegExp) {
     await page.reload()
@@ -189,11 +192,11 @@ test('whatever the server does, each tab says how things stand, and can be read'
   next.hang('GET /support/tickets', Infinity)
   next.hang('GET /support/categories', Infinity)
   await reopen(/帮助中心/)
-  await page.getByRole('status', { name: '加载中…' }).waitFor()
+  await loading().waitFor()
   await examine('articles on their way')
   // What hung during the looks may have run out of time.
   await reopen(/我的反馈/)
-  await page.getByRole('status', { name: '加载中…' }).waitFor()
+  await loading().waitFor()
   await tab(/联系客服/).click()
   await text('正在读取反馈分类…').waitFor()
   next.clear()

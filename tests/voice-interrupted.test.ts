@@ -74,6 +74,8 @@ test('who is muted in the middle of a word is silent for the others too', async 
   controls().teammates.mute(roomId, guest.id, true)
   await host.bar.getByText('语音已连接').waitFor()
   controls().teammates.mute(roomId, guest.id, false)
+  // The next test mutes them anew, and must not take this state for its own.
+  await guest.button('打开麦克风').waitFor()
 })
 
 test.each([
@@ -92,8 +94,10 @@ test.each([
   await expect.poll(() => line.has(signal)).toBe(true)
   if (signal !== 'addTrack') controls().teammates.mute(roomId, guest.id, true)
   controls().flow()
-  await guest.button('房主已将你静音').waitFor({ timeout: 5_000 })
-  expect(await guest.button('耳机静音（同时关闭麦克风）').isEnabled()).toBe(true)
+  // The media client itself would give up after ten seconds.
+  const inTime = { timeout: 8_000 }
+  const deafen = guest.bar.getByRole('button', { name: /^耳机静音/, disabled: false })
+  await Promise.all([guest.button('房主已将你静音').waitFor(inTime), deafen.waitFor(inTime)])
   line.deliver()
 
   controls().teammates.mute(roomId, guest.id, false)

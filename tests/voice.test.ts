@@ -169,8 +169,11 @@ test("the host's mute holds, also through a new start of the page", async () => 
 
 test('a cut connection comes back with the microphone as it was; one ended for good offers a retry', async () => {
   const cut = async () => {
+    // Its first question on the way back stays without an answer until the user has seen it.
+    controls().next.hang('GET /livekit/rtc/v1/validate')
     controls().media.cut(guest.id)
     await guest.bar.and(guest.page.locator('.reconnecting')).waitFor()
+    controls().next.clear()
     await guest.bar.and(guest.page.locator('.connected')).waitFor()
   }
   await cut()

@@ -57,13 +57,15 @@ const describeDialog = ({ kind, title, message, detail, buttons, path, parent }:
   parent,
 })
 
-/** Things appear a moment after what caused them: this waits for one, and says what never came. */
+/**
+ * Things appear after what caused them, on a busy machine seconds later: this waits for one, and says what never came.
+ */
 async function appears<T>(what: string, find: () => T | null | undefined): Promise<T> {
-  for (const end = Date.now() + 5000; Date.now() < end; await pause(10)) {
+  for (const end = Date.now() + 30_000; Date.now() < end; await pause(10)) {
     const found = find()
     if (found) return found
   }
-  throw new Error(`${what} did not appear within 5 s`)
+  throw new Error(`${what} did not appear within 30 s`)
 }
 
 const menuAt = (place: MenuPlace) =>

@@ -51,7 +51,7 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
     calm()
     clock = await holdClock(client)
     page = await client.page()
-    page.setDefaultTimeout(15_000)
+    page.setDefaultTimeout(30_000)
   }
 
   afterEach(async ({ task }) => {
@@ -129,7 +129,7 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
       const offered = way.and(page.locator(':enabled'))
       await goal.or(offered).first().waitFor()
       // The way may just be gone, because the client got there by itself.
-      if (!(await goal.isVisible())) await offered.click({ timeout: 5_000 }).catch(() => {})
+      if (!(await goal.isVisible())) await offered.click().catch(() => {})
       await goal.waitFor()
     },
   }

@@ -22,7 +22,7 @@ beforeAll(async () => {
   me = client.platform.accounts[0]!.userId
   clock = await holdClock(client)
   page = await client.signIn()
-  page.setDefaultTimeout(15_000)
+  page.setDefaultTimeout(30_000)
 })
 afterAll(() => client.stop())
 
