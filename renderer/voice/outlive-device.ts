@@ -13,12 +13,13 @@ export function outliveDevice(context: AudioContext, isNeeded = () => true): voi
     for (;;) {
       const before = context.currentTime
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
-      if (context.state === 'closed' || !isNeeded() || context.currentTime > before) break
-      // A start that came to nothing holds back every later one until it is taken back.
+      if (context.state === 'closed' || context.currentTime > before) break
+      // A start that came to nothing holds back every later one until it is taken back, however long nobody speaks.
       context
         .suspend()
-        .then(() => context.resume())
+        .then(() => (isNeeded() ? context.resume() : undefined))
         .catch(() => {})
+      if (!isNeeded()) break
     }
     isReviving = false
   }

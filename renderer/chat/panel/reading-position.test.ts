@@ -70,16 +70,21 @@ test('a reader at the end stays there when the last row shrinks and grows before
   expect(stream().scrollTop).toBe(end())
 })
 
-test('what the reader selects stays in place, and the latest comes into view once they let go', async () => {
-  await open(50)
-  getSelection()!.selectAllChildren(stream())
-  await receive(message(51))
-  expect([placeOf(50), !!button('回到最新')]).toEqual([VIEW - ROW, true])
-  getSelection()!.removeAllRanges()
-  document.dispatchEvent(new Event('selectionchange'))
-  await pass()
-  expect([placeOf(51), button('回到最新')]).toEqual([VIEW - ROW, undefined])
-})
+test.each(['selectionchange', 'copy', 'blur'])(
+  'what the reader selects stays in place, and the latest comes into view at the %s after it',
+  async (end) => {
+    await open(50)
+    getSelection()!.selectAllChildren(stream())
+    document.dispatchEvent(new Event('selectionchange'))
+    await receive(message(51))
+    expect([placeOf(50), !!button('回到最新')]).toEqual([VIEW - ROW, true])
+    if (end === 'selectionchange') getSelection()!.removeAllRanges()
+    const target = end === 'blur' ? window : document
+    target.dispatchEvent(new Event(end, { bubbles: true }))
+    await receive(message(52))
+    expect([placeOf(52), button('回到最新')]).toEqual([VIEW - ROW, undefined])
+  },
+)
 
 test('"回到最新" comes on the way down, for those who had left the last five messages', async () => {
   await open(50)

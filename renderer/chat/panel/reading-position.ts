@@ -45,9 +45,11 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   let following = true
   let anchor: { row: HTMLElement; offset: number } | undefined
   let held = false
+  /** A selection stays long after its use: it counts until it is copied, or the reader turns to something else. */
+  let selecting = false
 
   /** The reader selects words or presses something, which must not go from under the pointer. */
-  const isHeld = (element: HTMLElement) => (held = element.matches(':active') || selectsIn(element))
+  const isHeld = (element: HTMLElement) => (held = element.matches(':active') || selecting)
   const follows = (element: HTMLElement) => following && !stream.hasNewer() && !isHeld(element)
 
   function noteAnchor(element: HTMLElement) {
@@ -67,7 +69,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   }
 
   function resetTracking() {
-    showJumpToLatest.value = leftRecent = false
+    showJumpToLatest.value = leftRecent = selecting = false
     lastTop = Math.max(0, scroller.value?.scrollTop ?? 0)
     lastEnd = scroller.value ? endOf(scroller.value) : 0
   }
@@ -128,10 +130,18 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       for (const watched of [element, ...element.children]) observer.observe(watched)
 
       const listening = new AbortController()
+      const { signal } = listening
       /** What came while the stream was held lies below the view. */
       const catchUp = () => held && follows(element) && toBottom()
-      for (const release of ['click', 'selectionchange'])
-        document.addEventListener(release, catchUp, { signal: listening.signal })
+      const noteSelection = (isNew: boolean) => {
+        selecting = isNew && selectsIn(element)
+        catchUp()
+      }
+      document.addEventListener('click', catchUp, { signal })
+      document.addEventListener('selectionchange', () => noteSelection(true), { signal })
+      element.addEventListener('pointerleave', () => noteSelection(false), { signal })
+      for (const end of ['copy', 'contextmenu', 'blur'])
+        window.addEventListener(end, () => noteSelection(false), { signal })
       onCleanup(() => {
         observer.disconnect()
         listening.abort()

@@ -28,6 +28,7 @@ class Mix extends EventTarget {
   isRunning = false
   private isStarting = false
   private isStuck = false
+  private hasFailed = false
 
   constructor() {
     super()
@@ -41,6 +42,7 @@ class Mix extends EventTarget {
 
   async resume() {
     if (this.isRunning) return
+    if (this.hasFailed) return new Promise<void>(() => {})
     this.isStarting = true
     await Promise.resolve()
     this.isStarting = false
@@ -50,11 +52,13 @@ class Mix extends EventTarget {
   /** As in the browser, it never runs again when it is told to stop while it starts. */
   async suspend() {
     this.isStuck ||= this.isStarting
-    this.isRunning = false
+    this.isRunning = this.hasFailed = false
   }
 
+  /** The browser has tried to start it anew, for nothing. */
   loseDevice() {
     this.isRunning = false
+    this.hasFailed = true
     this.dispatchEvent(new Event('error'))
   }
 }

@@ -358,14 +358,22 @@ describe('listening', () => {
 
   test('the others are heard again after the headphones were unplugged', async () => {
     await enter()
-    const { element } = room().subscribe('u-2')
+    const member = room().subscribe('u-2')
     await settle()
     vi.useFakeTimers()
-    const play = vi.spyOn(element, 'play').mockResolvedValue()
+    const play = vi.spyOn(member.element, 'play').mockResolvedValue()
     mixes[0]!.loseDevice()
-    element.dispatchEvent(new Event('error'))
+    member.element.dispatchEvent(new Event('error'))
     await vi.advanceTimersByTimeAsync(3000)
     expect([mixes[0]!.isRunning, play.mock.calls.length]).toEqual([true, 1])
+
+    // Also who comes after everybody had left.
+    mixes[0]!.loseDevice()
+    member.unsubscribe()
+    await vi.advanceTimersByTimeAsync(3000)
+    room().subscribe('u-3')
+    await vi.advanceTimersByTimeAsync(0)
+    expect(mixes[0]!.isRunning).toBe(true)
   })
 
   test('speakers are known by their identity, and only those of the present media room', async () => {

@@ -103,12 +103,16 @@ test('no other room moves under a pointer that aims at one, and what the user as
     await pass()
     return titles()
   }
-  document.querySelector('.join')!.dispatchEvent(new Event('pointermove', { bubbles: true }))
+  const point = (at: string) =>
+    document.querySelector(at)!.dispatchEvent(new Event('pointermove', { bubbles: true }))
+  point('.join')
   expect(await list('all', [9, '丙'], [8, '乙二'])).toEqual(['甲', '乙二', '丙'])
   expect(await list('乙', [8, '乙二'])).toEqual(['乙二'])
   expect(await list('乙', [9, '丙'], [8, '乙二'])).toEqual(['乙二', '丙'])
   await pass(5000)
   expect(titles()).toEqual(['丙', '乙二'])
+  point('article')
+  expect(await list('乙', [8, '乙二'])).toEqual(['乙二'])
 })
 
 test('open pages of listed rooms are refreshed, and a failure lasts until the next success', async () => {

@@ -5,8 +5,8 @@ import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 const REST_MS = 5000
 
 /**
- * Rooms come, go and change places all the time. While the user aims at one, each keeps its place, lest they join the
- * one that has moved under their pointer. What they have asked for themselves, `asked`, is shown at once.
+ * Rooms come, go and change places all the time. While the user aims at a button, each keeps its place, lest they join
+ * the one that has moved under their pointer. What they have asked for themselves, `asked`, is shown at once.
  */
 export function useSteadyRooms(rooms: () => readonly RoomSummary[], asked: () => unknown) {
   const shown = shallowRef(rooms())
@@ -17,10 +17,11 @@ export function useSteadyRooms(rooms: () => readonly RoomSummary[], asked: () =>
     clearTimeout(rest)
     aiming.value = false
   }
-  function aim() {
+  function aim({ target }: PointerEvent) {
     clearTimeout(rest)
+    // Whoever only looks on sees the list as it is.
+    aiming.value = !!(target as Element).closest('a, button')
     rest = setTimeout(endAim, REST_MS)
-    aiming.value = true
   }
   onScopeDispose(endAim)
 
