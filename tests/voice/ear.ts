@@ -22,10 +22,11 @@ export const speech = () =>
   })
 
 function installProbes() {
-  const analysers: { analyser: AnalyserNode; startedAt: number }[] = []
+  /** By what is connected to the speakers. */
+  const listening = new Map<AudioNode, { analyser: AnalyserNode; startedAt: number }>()
   const installed: Probes = {
     played: () =>
-      analysers.map(({ analyser, startedAt }) => {
+      [...listening.values()].map(({ analyser, startedAt }) => {
         const { state, currentTime, sampleRate } = analyser.context
         const samples = new Float32Array(analyser.fftSize)
         analyser.getFloatTimeDomainData(samples)
@@ -38,24 +39,25 @@ function installProbes() {
   }
   Object.assign(window, { probes: installed })
 
-  const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => AudioNode
+  const { connect, disconnect } = AudioNode.prototype as unknown as Record<
+    'connect' | 'disconnect',
+    (this: AudioNode, ...nodes: unknown[]) => AudioNode
+  >
   AudioNode.prototype.connect = function (this: AudioNode, ...to: unknown[]) {
     if (to[0] instanceof AudioDestinationNode) {
       const { context } = this
-      const listening = {
-        analyser: new AnalyserNode(context, { fftSize: 32_768 }),
-        startedAt: context.currentTime,
-      }
-      context.addEventListener('statechange', () => (listening.startedAt = context.currentTime))
-      analysers.push(listening)
-      connect.call(this, listening.analyser)
-      // Without any input it would repeat for ever what it heard last, when a speaker's own is taken away.
-      const silence = new ConstantSourceNode(context, { offset: 0 })
-      connect.call(silence, listening.analyser)
-      silence.start()
+      const ear = { analyser: new AnalyserNode(context, { fftSize: 32_768 }), startedAt: context.currentTime }
+      context.addEventListener('statechange', () => (ear.startedAt = context.currentTime))
+      listening.set(this, ear)
+      connect.call(this, ear.analyser)
     }
     return connect.apply(this, to)
   } as typeof AudioNode.prototype.connect
+  // An analyser that nothing feeds any more repeats for ever what it heard last.
+  AudioNode.prototype.disconnect = function (this: AudioNode, ...from: unknown[]) {
+    if (!from.length || from[0] instanceof AudioDestinationNode) listening.delete(this)
+    return disconnect.apply(this, from)
+  } as typeof AudioNode.prototype.disconnect
 
   const capture = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
   navigator.mediaDevices.getUserMedia = async (constraints) => {
