@@ -44,12 +44,11 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   /** At the end, and not scrolled up since. The distance alone can't tell: it also grows with a late picture. */
   let following = true
   let anchor: { row: HTMLElement; offset: number } | undefined
-  let held = false
   /** A selection stays long after its use: it counts until it is copied, or the reader turns to something else. */
   let selecting = false
 
   /** The reader selects words or presses something, which must not go from under the pointer. */
-  const isHeld = (element: HTMLElement) => (held = element.matches(':active') || selecting)
+  const isHeld = (element: HTMLElement) => element.matches(':active') || selecting
   const follows = (element: HTMLElement) => following && !stream.hasNewer() && !isHeld(element)
 
   function noteAnchor(element: HTMLElement) {
@@ -132,7 +131,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       const listening = new AbortController()
       const { signal } = listening
       /** What came while the stream was held lies below the view. */
-      const catchUp = () => held && follows(element) && toBottom()
+      const catchUp = () => follows(element) && distanceToEnd(element) > AT_END && toBottom()
       const noteSelection = (isNew: boolean) => {
         selecting = isNew && selectsIn(element)
         catchUp()
