@@ -1,13 +1,32 @@
 import { computed } from 'vue'
 import { accountState, readAccountPref, useAccount, writeAccountPref } from '../core/data'
 import type { MembershipSnapshot } from './membership-snapshot'
-import type { LeftOrder } from './payment/left-orders'
-import type { LeftRedemption } from './tickets/ticket-redemption'
+import type { PaymentKind } from './payment/payment-props'
+
+/** An order that can still be paid, or of whose end the user hasn't heard. */
+export interface LeftOrder {
+  orderNo: string
+  kind: PaymentKind
+  clubId: number | null
+  placedAt: number
+  /** The membership that it extends, as it was then. */
+  before?: MembershipSnapshot
+}
+
+/** Of day tickets; the server may have carried it out. Whoever comes back to it must not spend the tickets twice. */
+export interface LeftRedemption {
+  requestId: string
+  days: number
+  /** How things stood before it. */
+  balance: number
+  membership: MembershipSnapshot
+  since: number
+}
 
 /** What the account has bought on this machine, for as long as its user might pay for it again; over restarts too. */
 interface Purchases {
   orders: LeftOrder[]
-  /** The memberships that were obtained, as they stand in the account until it shows that. */
+  /** The memberships that were just obtained, as the account showed them before; kept until it shows the new end. */
   arriving: (MembershipSnapshot & { since: number })[]
   /** Of day tickets. */
   redemption?: LeftRedemption

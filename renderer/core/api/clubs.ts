@@ -1,6 +1,6 @@
 import type { Club, ClubApplicationRequest } from '@vostrala/api/records/clubs'
 import type { Sent } from '@vostrala/api/records/page'
-import { checkoutApi, communityApi, playerApi } from './families'
+import { communityApi, playerApi } from './families'
 import { withLists } from './lists'
 import { defineMutation, happened } from './mutation'
 
@@ -22,7 +22,7 @@ export async function getClubDetail(id: number) {
   const reply = await communityApi.getClub(id)
   return { ...reply, club: readClub(reply.club) }
 }
-export const getClubPricing = (id: number) => checkoutApi.playerGetClubPricing(id)
+export const getClubPricing = (id: number) => playerApi.playerGetClubPricing(id)
 
 export const listMyClubApplications = async () => (await communityApi.listMyClubApplications()).items ?? []
 export const createClubApplication = defineMutation({

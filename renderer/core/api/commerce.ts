@@ -72,11 +72,11 @@ export const redeemTickets = defineMutation({
   after: () => refreshMeAfterPurchase(),
 })
 
-export const getPricing = () => checkoutApi.playerGetPricing()
-export const listPaymentMethods = async () => (await checkoutApi.playerListPaymentMethods()).items ?? []
+export const getPricing = () => playerApi.playerGetPricing()
+export const listPaymentMethods = async () => (await playerApi.playerListPaymentMethods()).items ?? []
 
 export const createOrder = (order: Pick<OrderRequest, 'kind' | 'gateway'> & Partial<OrderRequest>) =>
-  checkoutApi.playerCreateOrder({
+  playerApi.playerCreateOrder({
     kind: order.kind,
     club_id: order.club_id ?? null,
     quantity: order.quantity ?? 1,
@@ -84,7 +84,7 @@ export const createOrder = (order: Pick<OrderRequest, 'kind' | 'gateway'> & Part
     account_code: order.account_code || undefined,
     channel: order.channel ?? 'native',
   })
-export const getOrder = (orderNo: string) => checkoutApi.playerGetOrder(orderNo)
+export const getOrder = (orderNo: string) => playerApi.playerGetOrder(orderNo)
 export async function cancelOrder(orderNo: string): Promise<void> {
   await checkoutApi.playerCancelOrder(orderNo)
 }

@@ -23,7 +23,10 @@ export const conversationApi = createConversationApi(typedRequest)
 export const playerApi = createPlayerApi(typedRequest)
 export const contentApi = createContentApi(typedRequest)
 
-/** A checkout can't be closed while it waits, so none of its waits may last longer than this. */
+/**
+ * A checkout can't be closed while it cancels or redeems, so neither may last longer than this. Prices and new orders
+ * have the usual time, or nobody could buy on a slow server.
+ */
 export const CHECKOUT_LIMIT_MS = 10_000
 export const checkoutApi = createPlayerApi((call) => typedRequest({ limitMs: CHECKOUT_LIMIT_MS, ...call }))
 

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { h } from 'vue'
-import { featureFlags } from '../../core/data'
+import { featureFlags, refreshResources } from '../../core/data'
 import { expectMembership } from '../expected-membership'
 import { takeSnapshot } from '../membership-snapshot'
 import {
@@ -101,6 +101,20 @@ test('who pays after a ticket failed is not charged the ticket as well', async (
   shop.answers['GET /orders/N1'] = order('paid')
   await pass(2000)
   expect([onActivated.mock.calls.length, shop.sent('POST /tickets/redeem').length]).toEqual([1, 1])
+})
+
+test('a ticket whose reply was lost takes no running payment away when it shows', async () => {
+  shop.answers['POST /tickets/redeem'] = lostReply
+  const { onActivated } = await open()
+  await press('兑换并继续')
+  await press('去支付')
+  shop.answers['GET /me/ticket-status'] = () => ({ ticket_balance: 2 })
+  shop.hold(member(1, 1))
+  await refreshResources(['ticket-status'])
+  await pass()
+  expect([onActivated.mock.calls.length, text().includes('等待支付完成')]).toEqual([0, true])
+  await press('放弃支付')
+  expect(onActivated).toHaveBeenCalledOnce()
 })
 
 test('while the account lags nothing more is sold, and a refresh that stalls ends', async () => {

@@ -1,25 +1,15 @@
 import type { Order } from '@vostrala/api/records/commerce'
 import { api } from '../../core/api'
+import { checkoutApi } from '../../core/api/families'
 import { isRefusal, lookForEffect } from '../../core/api/outcome'
 import { bridge } from '../../core/bridge'
 import { expectMembership } from '../expected-membership'
-import type { MembershipSnapshot } from '../membership-snapshot'
-import { changePurchases, isRecent, purchases } from '../purchases'
-import type { PaymentKind } from './payment-props'
+import { changePurchases, isRecent, purchases, type LeftOrder } from '../purchases'
 
 /*
  * An order can still be paid after the client has lost sight of it: its cancel got no answer, the page was loaded anew,
  * its dialog went. It stays on this list until the user has seen how it ended.
  */
-
-export interface LeftOrder {
-  orderNo: string
-  kind: PaymentKind
-  clubId: number | null
-  placedAt: number
-  /** The membership that it extends, as it was then. */
-  before?: MembershipSnapshot
-}
 
 const MOST_KEPT = 20
 
@@ -55,7 +45,9 @@ export function fateOf(reply: Order | null | undefined): Fate {
   return ['closed', 'refunded'].includes(status) ? 'over' : 'open'
 }
 
-const ask = (orderNo: string) => lookForEffect(() => api.getOrder(orderNo))
+// Not `api.getOrder`, which waits longer: orders are looked at again and again, and on a silent server the requests that
+// pile up would keep the whole page from reaching it.
+const ask = (orderNo: string) => lookForEffect(() => checkoutApi.playerGetOrder(orderNo))
 
 export const askFate = async (orderNo: string): Promise<Fate> => fateOf(await ask(orderNo))
 
@@ -73,7 +65,8 @@ export async function cancelOrder(
   } catch (failure) {
     const reply = await ask(orderNo)
     const fate = fateOf(reply)
-    // An order that can be paid can be cancelled, unless its money is on the way.
-    return { fate: fate === 'open' && isRefusal(failure) ? 'underway' : fate, failure, reply }
+    // An order that can be paid can be cancelled, unless its money is on the way or it has failed already.
+    const isUnderway = fate === 'open' && isRefusal(failure) && reply?.order.status !== 'failed'
+    return { fate: isUnderway ? 'underway' : fate, failure, reply }
   }
 }

@@ -1,10 +1,12 @@
 import type { Order } from '@vostrala/api/records/commerce'
 import { api } from '../../core/api'
+import { CHECKOUT_LIMIT_MS } from '../../core/api/families'
 import { useLatest } from '../../core/data'
+import { inTime } from '../../core/request'
 
 const POLL_MS = 2000
 
-/** Asks for one order's status until it is stopped, one request at a time. */
+/** Asks for one order's status until it is stopped. The next request waits for the last answer, but not for long. */
 export function useOrderPoll(paused: () => boolean) {
   const latest = useLatest()
 
@@ -15,9 +17,12 @@ export function useOrderPoll(paused: () => boolean) {
     const timer = setInterval(async () => {
       if (asking || paused()) return
       asking = true
-      const reply = await api.getOrder(orderNo).catch(() => undefined)
+      const asked = api.getOrder(orderNo).then((reply) => {
+        if (reply?.order && !poll.aborted && !paused()) answered(reply)
+      })
+      // Only the wait ends, not the request: a slow server's answers all come later than that.
+      await inTime(asked, CHECKOUT_LIMIT_MS).catch(() => {})
       asking = false
-      if (reply?.order && !poll.aborted && !paused()) answered(reply)
     }, POLL_MS)
     poll.addEventListener('abort', () => clearInterval(timer))
   }

@@ -2,8 +2,9 @@ import { computed, ref } from 'vue'
 import { accountSignal } from '../../core/data'
 import { pollWhileVisible } from '../../ui'
 import { paymentRunning } from '../payment-running'
+import type { LeftOrder } from '../purchases'
 import { onWindowFocus } from '../window-focus'
-import { askFate, forgetOrder, leftOrders, showPaidOrder, type LeftOrder } from './left-orders'
+import { askFate, forgetOrder, leftOrders, showPaidOrder } from './left-orders'
 
 const LOOK_MS = 10_000
 /** After this nobody is likely to be paying any more: the order is asked for only when the user comes back. */

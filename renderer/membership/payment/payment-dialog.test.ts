@@ -190,10 +190,26 @@ describe('an order', () => {
     expect(text()).not.toContain('没有完成')
   })
 
+  test('is placed and paid although the server takes 12 s for each answer', async () => {
+    for (const [route, answer] of Object.entries(shop.answers)) {
+      shop.answers[route] = async (...asked) => {
+        await new Promise((resolve) => setTimeout(resolve, 12_000))
+        return route === 'GET /orders/N1' ? order('paid')() : answer(...asked)
+      }
+    }
+    await open()
+    await pass(12_000)
+    await press('去支付')
+    await pass(12_000)
+    expect(text()).toContain('等待支付完成')
+    await pass(2000 + 12_000)
+    expect(text()).toContain('已付款，正在到账')
+  })
+
   test('whose creation stalls gives the dialog back', async () => {
     shop.answers['POST /orders'] = never
     await waiting()
-    await pass(10_000)
+    await pass(30_000)
     expect(text()).toContain('服务端没有及时响应')
     expect(control('关闭').disabled).toBe(false)
   })
@@ -340,12 +356,35 @@ describe('an order of which the client has lost sight', () => {
     expect(orders()).toBe(2)
   })
 
+  test('and that has failed is no money on its way, although the server won’t cancel it', async () => {
+    await leaveOne()
+    await open()
+    Object.assign(shop.answers, {
+      'POST /orders/N1/cancel': refusal('订单已失败'),
+      'GET /orders/N1': order('failed'),
+    })
+    await press('去支付')
+    expect(orders()).toBe(2)
+  })
+
   test('keeps nobody waiting for long when the server is silent', async () => {
     await leaveOne()
     Object.assign(shop.answers, { 'POST /orders/N1/cancel': never, 'GET /orders/N1': never })
     await waiting()
     await pass(10_000)
     expect(orders()).toBe(2)
+  })
+
+  test('is asked for by one request at a time, though the server is silent', async () => {
+    await leaveOne()
+    shop.answers['GET /orders/N1'] = never
+    const fetching = vi.spyOn(globalThis, 'fetch')
+    await open()
+    await pass(25_000)
+    const running = fetching.mock.calls.filter(
+      ([address, init]) => String(address).endsWith('/orders/N1') && !init!.signal!.aborted,
+    )
+    expect(running).toHaveLength(1)
   })
 
   test('is no news after a day', async () => {

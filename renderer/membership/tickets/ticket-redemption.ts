@@ -4,8 +4,8 @@ import { isRefusal } from '../../core/api/outcome'
 import { featureFlags, useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 import { expectMembership } from '../expected-membership'
-import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
-import { changePurchases, isRecent, purchases } from '../purchases'
+import { extendedUntil, takeSnapshot } from '../membership-snapshot'
+import { changePurchases, isRecent, purchases, type LeftRedemption } from '../purchases'
 import { fetchTicketStatus, useTicketStatus } from './ticket-status'
 
 const MOST_AT_ONCE = 200
@@ -20,16 +20,6 @@ interface Options {
   /** A check found no ticket. */
   unavailable?: () => void
   blocked?: () => boolean
-}
-
-/** One that the server may have carried out. Whoever comes back to it must not spend the tickets twice. */
-export interface LeftRedemption {
-  requestId: string
-  days: number
-  /** How things stood before it. */
-  balance: number
-  membership: MembershipSnapshot
-  since: number
 }
 
 /** The club's, as long as the account doesn't show what became of it. */
@@ -70,9 +60,9 @@ export function useTicketRedemption(
   const checks = useLatest()
   const redemptions = useLatest()
 
-  // The balance from `before`, because the server may have taken the tickets although its reply was lost: with what is
-  // left the user could not send the redemption again, and would be offered a payment.
-  const balance = computed(() => before.value?.balance ?? status.data.value?.ticket_balance ?? 0)
+  // Never less than was asked for, because the server may have taken the tickets although its reply was lost: with what
+  // is left the user could not send the redemption again, and would be offered a payment.
+  const balance = computed(() => Math.max(status.data.value?.ticket_balance ?? 0, before.value?.days ?? 0))
   const maximum = computed(() => Math.min(balance.value, MOST_AT_ONCE))
   const hasBalance = computed(() => checked.value && !status.errorText.value && status.data.value !== null)
   const usable = computed(() => featureFlags.ticket_usage && hasBalance.value && balance.value > 0)
@@ -138,13 +128,20 @@ export function useTicketRedemption(
     if (!redemption.aborted) redeemed({ accessUntil, days })
   }
 
-  /** The tickets are gone, and the account shows days that may be theirs. */
-  function hasHappened(): boolean {
-    if (!replyLost.value || !before.value || !status.data.value) return false
-    return status.data.value.ticket_balance < before.value.balance && !!extendedUntil(before.value.membership)
-  }
-  // The same request once more only fetches the lost reply.
-  watch(hasHappened, (happened) => happened && redeem())
+  /** The membership's new end, once the tickets of a lost reply are gone and the account shows days for them. */
+  const arrivedUntil = computed(() => {
+    if (!canRedeem.value || !replyLost.value || !before.value || !status.data.value) return
+    const { balance: had, days, membership } = before.value
+    return status.data.value.ticket_balance <= had - days ? extendedUntil(membership) : undefined
+  })
+  // Nothing is sent: the days may have come another way, and then the request would take its tickets only now.
+  watch(arrivedUntil, (accessUntil) => {
+    if (!accessUntil) return
+    busy.value = true
+    error.value = ''
+    forgetRedemption()
+    redeemed({ accessUntil, days: before.value!.days })
+  })
 
   watch(
     [clubId, () => toValue(quantity)],

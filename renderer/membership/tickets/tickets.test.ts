@@ -118,6 +118,23 @@ describe('redeeming', () => {
     expect(shop.sent('POST /tickets/redeem')).toHaveLength(1)
   })
 
+  test.each([
+    ['ends once its tickets are gone', 1, [[{ accessUntil: at(30 * DAY), days: 2 }]]],
+    ['is left to the user while too few are', 2, []],
+  ])('a lost request for 2 of 3, after which days arrive, %s', async (_case, left, ended) => {
+    shop.answers['POST /tickets/redeem'] = lostReply
+    shop.tell({ club_id: 1, access_until: at(30 * DAY) })
+    const { quantity, tickets, redeemed } = await start()
+    quantity.value = 2
+    await tickets.redeem()
+    shop.answers['GET /me/ticket-status'] = () => ({ ticket_balance: left })
+    await refreshResources(['ticket-status'])
+    await pass()
+    expect(redeemed.mock.calls).toEqual(ended)
+    // What was asked for can still be asked for; the balance from before it would be a lie.
+    expect([shop.sent('POST /tickets/redeem').length, tickets.balance]).toEqual([1, 2])
+  })
+
   describe('the last tickets, when the request fails', () => {
     async function failWith(reply: () => unknown) {
       const started = await start()
@@ -131,14 +148,6 @@ describe('redeeming', () => {
       await pass()
       return started
     }
-
-    test('a lost reply is fetched as soon as the account shows the days', async () => {
-      shop.tell({ club_id: 1, access_until: at(3 * DAY) })
-      const { redeemed } = await failWith(lostReply)
-      expect(redeemed.mock.calls).toEqual([[{ accessUntil: at(3 * DAY), days: 3 }]])
-      const [first, ...later] = shop.sent('POST /tickets/redeem')
-      expect(later).toEqual([first])
-    })
 
     test.each([
       ['a lost reply can still be retried, and leads to no payment', lostReply, true],
