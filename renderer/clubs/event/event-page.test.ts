@@ -160,9 +160,12 @@ test('who can’t sign up again any more is asked before they leave', async () =
     await press('取消')
   }
   expect(sent()).toHaveLength(1)
+  page.answers['GET /my/registrations'] = never
   await press('取消报名')
   await press('退出活动')
   expect(sent()).toHaveLength(2)
+  await pass(3000)
+  expect(text()).not.toContain('取消报名')
 })
 
 test('the panel’s address stays marked as copied, the share text for a moment', async () => {

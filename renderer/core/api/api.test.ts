@@ -194,7 +194,10 @@ describe('a change whose answer got lost', () => {
     await vi.advanceTimersByTimeAsync(10_000)
     await first
     await expect(change()).rejects.toBe(refused)
-    done = true
+    send.mockImplementationOnce(async () => {
+      done = true
+      throw refused
+    })
     expect(await change()).toBe('done')
   })
 

@@ -77,18 +77,19 @@ test.each<[string, () => Promise<unknown>, string, object, object, string?]>([
 })
 
 test.each([
-  ['the one that was asked for', '今晚开岛', 7, true],
-  ['another one of theirs', '昨晚的', 7, false],
-  ["somebody else's of that name", '今晚开岛', 8, false],
-])('the user sits in a room after a lost answer: %s', async (_case, title, host_user_id, isNew) => {
-  const room = { id: 3, title, game: 'mc', host_user_id, notice: '' }
+  ['the one that was asked for', '今晚开岛', 7, '', true],
+  ['another one of theirs', '昨晚的', 7, '', false],
+  ["somebody else's of that name", '今晚开岛', 8, '', false],
+  ['an earlier try, without the password of this one', '今晚开岛', 7, '1234', false],
+])('the user sits in a room after a lost answer: %s', async (_case, title, host_user_id, password, isNew) => {
+  const room = { id: 3, title, game: 'mc', host_user_id, has_password: false, notice: '' }
   Object.assign(served.answers, {
     'POST /rooms': lost,
     'POST /rooms/3/leave': lost,
     'GET /rooms/3': () => room,
     'GET /me': () => ({ user: { id: 7 }, active_room: { id: 3, title } }),
   })
-  const outcomes = Promise.allSettled([api.createRoom(form), api.leaveRoom(3)])
+  const outcomes = Promise.allSettled([api.createRoom({ ...form, password }), api.leaveRoom(3)])
   await pass(3000)
   const [created, left] = await outcomes
   expect([created.status, left.status]).toEqual([isNew ? 'fulfilled' : 'rejected', 'rejected'])

@@ -55,11 +55,13 @@ export const createRoom = defineMutation({
     ),
   invalidates: ['ticket-status', 'ticket-ledger'],
   // Nobody is in two rooms: the one that the user is in and hosts is theirs, and its name tells it from an older one.
-  effect: async ({ title, game }) => {
+  // Who asks for a password now must not get the room of an earlier try, which is open to all.
+  effect: async ({ title, game, password }) => {
     const { user, active_room } = await fetchMe()
     if (active_room?.title !== title) return null
     const room = await getRoom(active_room.id)
-    return room.host_user_id === user.id && room.game === game ? { answer: room } : null
+    const isMeant = room.game === game && !room.has_password === !password
+    return room.host_user_id === user.id && isMeant ? { answer: room } : null
   },
 })
 

@@ -18,7 +18,9 @@ async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = fal
   const refreshes = entries.map((entry) => {
     // A code stands for the same room for ever.
     if (entry.key[2] === 'invite-room-code') return
-    if (onlyStale && !(entry.active && entry.stale)) return
+    // An answer whose time lies ahead is stale, too: the clock has been put back since.
+    const isStale = entry.stale || entry.when > Date.now()
+    if (onlyStale && !(entry.active && isStale)) return
     if (isEnabled(entry) && (entry.active || (!onlyStale && isOneShot(entry)))) return refreshOneEntry(entry)
     if (!entry.pending) entry.when = 0
   })

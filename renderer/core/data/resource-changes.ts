@@ -8,7 +8,10 @@ interface Registration {
 }
 const registrations = new Set<Registration>()
 
-/** Runs the refresh after each announced change of one of the domains, for as long as the calling scope lives. */
+/**
+ * Runs the refresh after each change of one of the domains that `notifyResourceChange` announces, for as long as the
+ * calling scope lives. What `changeResource` writes into the cache is not announced.
+ */
 export function onResourceChange(domains: readonly ChangeDomain[], refresh: () => unknown): void {
   const registration = { domains, refresh }
   registrations.add(registration)

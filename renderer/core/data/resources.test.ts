@@ -331,6 +331,17 @@ test('a fetch that gives way to a newer one is no failure', async () => {
   expect(useFeedback().message).toBe('')
 })
 
+test('a clock that is put back keeps no list from being refreshed', async () => {
+  const query = vi.fn().mockResolvedValue('answer')
+  show(query)
+  await settle()
+  await refreshResources(null, true)
+  expect(query).toHaveBeenCalledTimes(1)
+  vi.setSystemTime(Date.now() - 3_600_000)
+  await refreshResources(null, true)
+  expect(query).toHaveBeenCalledTimes(2)
+})
+
 test('what no view shows is only marked stale', async () => {
   const query = vi.fn().mockResolvedValue('answer')
   const view = show(query)

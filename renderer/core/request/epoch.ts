@@ -56,6 +56,7 @@ export async function guardedFetch(
     signal.throwIfAborted()
     heard()
     const reply = await fetch(url, { ...init, signal })
+    heard()
     signal.throwIfAborted()
     const body = await readBody(reply, heard)
     signal.throwIfAborted()

@@ -157,7 +157,10 @@ test('a silent server is given up; a slow line gets its whole answer', async () 
   vi.useFakeTimers()
   let line!: ReadableStreamDefaultController<Uint8Array>
   server.mockImplementation(async (url, { signal }) => {
-    if (url.endsWith('/slow')) return new Response(new ReadableStream({ start: (one) => void (line = one) }))
+    if (url.endsWith('/slow')) {
+      await new Promise((resolve) => setTimeout(resolve, 25_000))
+      return new Response(new ReadableStream({ start: (one) => void (line = one) }))
+    }
     return new Promise((_, reject) =>
       signal!.addEventListener('abort', () => reject(signal!.reason as Error)),
     )
@@ -167,9 +170,10 @@ test('a silent server is given up; a slow line gets its whole answer', async () 
   apiRequest('/silent').catch((error: Error) => ended.push(`silent: ${error.message}`))
   apiRequest('/farewell', { limitMs: 2000 }).catch((error: Error) => ended.push(`farewell: ${error.message}`))
 
-  for (const [index, part] of ['{"rooms"', ':', '[7]', '}'].entries()) {
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(ended).toEqual(['farewell: 服务端没有及时响应，请重试'])
+  for (const part of ['{"rooms"', ':', '[7]', '}']) {
     await vi.advanceTimersByTimeAsync(25_000)
-    if (index === 0) expect(ended).toEqual(['farewell: 服务端没有及时响应，请重试'])
     line.enqueue(new TextEncoder().encode(part))
   }
   line.close()

@@ -1,5 +1,7 @@
+import type { FriendRequest } from '@vostrala/api/records/social'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../../core/api'
+import { changeResource } from '../../../core/resources'
 import { incomingRequests, outgoingRequests, refreshFriendRequests } from '../../../people'
 import { failureText } from '../../../ui'
 
@@ -45,20 +47,28 @@ export function useRequests() {
     else for (const { id } of incomingRequests.value) selectedRequests.add(id)
   }
 
-  function settleRequest(id: number, action: 'accept' | 'reject' | 'cancel') {
-    const settle = {
+  async function settle(id: number, action: 'accept' | 'reject' | 'cancel') {
+    const send = {
       accept: api.acceptFriendRequest,
       reject: api.rejectFriendRequest,
       cancel: api.cancelFriendRequest,
     }[action]
-    return alone(batchBusy, '申请处理失败，请重试', () => settle(id))
+    await send(id)
+    // The list may come much later, and would offer the buttons once more until then.
+    const others = (requests: FriendRequest[]) => requests.filter((request) => request.id !== id)
+    changeResource('friend-requests', [], ({ incoming, outgoing }) => ({
+      incoming: others(incoming),
+      outgoing: others(outgoing),
+    }))
   }
+
+  const settleRequest = (id: number, action: 'accept' | 'reject' | 'cancel') =>
+    alone(batchBusy, '申请处理失败，请重试', () => settle(id, action))
 
   async function settleSelected(action: 'accept' | 'reject') {
     if (selectedRequests.size === 0) return
-    const settle = action === 'accept' ? api.acceptFriendRequest : api.rejectFriendRequest
     await alone(batchBusy, '批量处理失败', async () => {
-      const outcomes = await Promise.allSettled([...selectedRequests].map((id) => settle(id)))
+      const outcomes = await Promise.allSettled([...selectedRequests].map((id) => settle(id, action)))
       const failed = outcomes.filter(({ status }) => status === 'rejected').length
       selectedRequests.clear()
       if (failed) requestsError.value = `${outcomes.length - failed} 条已处理，${failed} 条失败，请重试`

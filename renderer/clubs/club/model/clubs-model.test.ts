@@ -262,6 +262,26 @@ test('who comes too late for a gathering hears so, and sees that it is full', as
   expect([model.channelError, model.clubGatherings[0]?.joined]).toEqual(['这局已经满员', 2])
 })
 
+test('whoever signs up sees it before a slow list comes, and is counted once', async () => {
+  const items = (joined: number, joined_by_me: boolean) => ({
+    items: [
+      { id: 1, starts_at: at(DAY), joined, joined_by_me },
+      { id: 2, starts_at: at(DAY), joined: 0, joined_by_me: false },
+    ],
+  })
+  served.answers['GET /clubs/1/gatherings'] = () => items(2, false)
+  served.answers['POST /clubs/1/gatherings/1/join'] = () => ({})
+  await visit()
+  const slow = held()
+  served.answers['GET /clubs/1/gatherings'] = slow.answer
+  void model.joinGathering(1)
+  await pass(3000)
+  const shown = { joined: 3, joined_by_me: true }
+  expect([model.gatheringAction, ...model.clubGatherings]).toMatchObject([0, shown, { id: 2 }])
+  await slow.give(items(3, true))
+  expect(model.clubGatherings[0]).toMatchObject(shown)
+})
+
 test('a gathering leaves the list at its start, without being asked for again', async () => {
   const items = [
     { id: 1, starts_at: at(-1) },

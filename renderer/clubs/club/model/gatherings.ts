@@ -1,9 +1,9 @@
 import type { ClubGathering } from '@vostrala/api/records/clubs'
 import { computed, reactive, ref, watch } from 'vue'
-import { api } from '../../../core/api'
 import { featureFlags, refreshResources } from '../../../core/data'
 import { useResource } from '../../../core/resources'
 import { pollWhileVisible, windowVisible } from '../../../ui'
+import { changeSignUp } from '../../gatherings/sign-up'
 import type { ClubPage } from './club-page'
 import { useListRefresh } from './list-refresh'
 import type { ClubsMembers } from './members'
@@ -55,8 +55,8 @@ export function useClubGatherings(page: ClubPage) {
   const joined = () => gatherings.data.value.filter(({ joined_by_me }) => joined_by_me).map(({ id }) => id)
   // A server that was given up on may do it yet.
   watch(() => joined().join(), outdate)
-  const change = (send: typeof api.joinClubGathering, otherwise: string) => (gatheringId: number) =>
-    run(gatheringId, otherwise, () => send({ clubId: clubId.value, gatheringId }))
+  const change = (joins: boolean, otherwise: string) => (gatheringId: number) =>
+    run(gatheringId, otherwise, () => changeSignUp(clubId.value, gatheringId, joins))
 
   return {
     gatheringsQuery: reactive(gatherings),
@@ -65,7 +65,7 @@ export function useClubGatherings(page: ClubPage) {
     refreshingGatherings: refreshing,
     refreshGatherings: refresh,
     gatheringAction,
-    joinGathering: change(api.joinClubGathering, '报名失败'),
-    leaveGathering: change(api.leaveClubGathering, '退出失败'),
+    joinGathering: change(true, '报名失败'),
+    leaveGathering: change(false, '退出失败'),
   } satisfies ClubsMembers
 }

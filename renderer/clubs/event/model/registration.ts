@@ -1,6 +1,6 @@
 import { computed, reactive, ref, watch } from 'vue'
 import { api } from '../../../core/api'
-import { useResource } from '../../../core/resources'
+import { changeResource, useResource } from '../../../core/resources'
 import type { PageActions } from './actions'
 import type { EventRecord } from './event'
 import type { Members } from './members'
@@ -31,7 +31,13 @@ export function useEventRegistration({ event }: EventRecord, { run, actionError 
     actionError.value = ''
   })
 
-  const dropOut = () => run(() => api.cancelEventRegistration(event.value!.id), '取消失败')
+  const dropOut = () =>
+    run(async () => {
+      const { id } = event.value!
+      await api.cancelEventRegistration(id)
+      // The list may come much later, and would offer the same button once more until then.
+      changeResource('my-registrations', [], (rows) => rows.filter(({ event_id }) => event_id !== id))
+    }, '取消失败')
 
   return {
     registrationsQuery,

@@ -1,0 +1,22 @@
+import type { ClubGathering } from '@vostrala/api/records/clubs'
+import { api } from '../../core/api'
+import { changeResource } from '../../core/resources'
+
+/** An answer that knows of the change already stays as it is. */
+const withMe = (gathering: ClubGathering, joins: boolean): ClubGathering =>
+  gathering.joined_by_me === joins
+    ? gathering
+    : { ...gathering, joined_by_me: joins, joined: gathering.joined + (joins ? 1 : -1) }
+
+/** Signs the user up for a gathering, or off, and shows it at once. */
+export async function changeSignUp(clubId: number, gatheringId: number, joins: boolean): Promise<void> {
+  const change = joins ? api.joinClubGathering : api.leaveClubGathering
+  await change({ clubId, gatheringId })
+  // The list may come much later, and would offer the same button once more until then.
+  changeResource('club-gatherings', [clubId], (rows) =>
+    rows
+      .map((row) => (row.id === gatheringId ? withMe(row, joins) : row))
+      // Whoever leaves as the last one takes it off the list.
+      .filter(({ id, joined }) => id !== gatheringId || joined > 0),
+  )
+}
