@@ -6,14 +6,19 @@ const PAUSE_MS = 2000
  */
 export function outliveDevice(context: AudioContext, isNeeded = () => true): void {
   let isReviving = false
+  let failures = 0
 
   async function revive() {
+    failures += 1
     if (isReviving) return
     isReviving = true
     for (;;) {
       const before = context.currentTime
+      const failuresBefore = failures
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
-      if (context.state === 'closed' || context.currentTime > before) break
+      if (context.state === 'closed') break
+      // It may have run for a part of the pause, and failed anew.
+      if (context.currentTime > before && failures === failuresBefore) break
       // A start that came to nothing holds back every later one until it is taken back, however long nobody speaks.
       context
         .suspend()

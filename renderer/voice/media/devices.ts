@@ -19,8 +19,9 @@ export function followDevices({ room, on, state, isCurrent, notice }: Link, micr
       const failed = notice.attempt('切换扬声器失败')
       try {
         if (isWanted()) await room.switchActiveDevice('audiooutput', outputDevice.value || defaultAudioDevice)
-      } catch {
-        if (isWanted()) failed(null)
+      } catch (failure) {
+        // Headphones that were chosen once and aren't plugged in now. The next change of the devices tries them again.
+        if (isWanted() && (failure as Error).name !== 'NotFoundError') failed(null)
       }
     })
   }

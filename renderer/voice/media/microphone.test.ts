@@ -199,6 +199,19 @@ describe('a microphone that fails', () => {
     expect(voice.micEnabled).toBe(false)
   })
 
+  test.each(['TrackMuted', 'TrackUnmuted'])(
+    '%s of somebody else while it is being replaced says nothing of it',
+    async (event) => {
+      await voice.toggleMic(true)
+      const capture = hold(outside.capture)
+      const replaced = room().track!.restartTrack()
+      room().emit(event, {}, { identity: 'u-2' })
+      await capture.resolve()
+      await replaced
+      expect([isHeard(), voice.micEnabled, voice.notice]).toEqual([true, true, null])
+    },
+  )
+
   test('lost in a failed switch: it shows as off and can be opened again', async () => {
     await voice.toggleMic(true)
     outside.capture.mockRejectedValueOnce(missing())

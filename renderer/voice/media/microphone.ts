@@ -169,7 +169,9 @@ export function createMicrophone(link: Link) {
     }
   }
 
-  on(RoomEvent.TrackMuted, () => {
+  // Somebody else's mute must not take a microphone that is being replaced for one that is closed.
+  on(RoomEvent.TrackMuted, (_publication, participant) => {
+    if (participant !== localParticipant) return
     const wasOn = state.micEnabled
     refreshMicState()
     if (!wasOn || state.micEnabled || state.micPending !== null) return
@@ -179,7 +181,9 @@ export function createMicrophone(link: Link) {
     link.muteOfAll.isDone = true
     link.warn(CLOSED_BY_HOST_TEXT, 'microphone')
   })
-  on(RoomEvent.TrackUnmuted, refreshMicState)
+  on(RoomEvent.TrackUnmuted, (_publication, participant) => {
+    if (participant === localParticipant) refreshMicState()
+  })
   on(RoomEvent.LocalTrackPublished, refreshMicState)
   on(RoomEvent.LocalTrackUnpublished, refreshMicState)
   onScopeDispose(() => captured?.stop())

@@ -29,13 +29,16 @@ class Mix extends EventTarget {
   private isStarting = false
   private isStuck = false
   private hasFailed = false
+  private lastTime = 0
 
   constructor() {
     super()
     mixes.push(this)
   }
+  /** Stands still while it doesn't run. */
   get currentTime() {
-    return this.isRunning ? Date.now() : 0
+    if (this.isRunning) this.lastTime = Date.now()
+    return this.lastTime
   }
   createGain = () => ({ gain: { value: 1 } })
   close = async () => void (this.isClosed = true)
@@ -57,6 +60,7 @@ class Mix extends EventTarget {
 
   /** The browser has tried to start it anew, for nothing. */
   loseDevice() {
+    this.lastTime = this.currentTime
     this.isRunning = false
     this.hasFailed = true
     this.dispatchEvent(new Event('error'))
@@ -182,7 +186,7 @@ export class Room {
       if (enabled && track.mediaStreamTrack.readyState === 'ended') await track.restartTrack()
       track.isMuted = !enabled
       track.mediaStreamTrack.enabled = enabled
-      this.emit(enabled ? 'TrackUnmuted' : 'TrackMuted')
+      this.emit(enabled ? 'TrackUnmuted' : 'TrackMuted', {}, this.localParticipant)
     },
   }
 }

@@ -253,6 +253,17 @@ describe('a connection in trouble', () => {
     expect(shown()).toEqual(lost)
   })
 
+  test('replaced in the middle of a move to another team, it moves no more', async () => {
+    await enter()
+    await useVoice().toggleMic(true)
+    const capture = hold(outside.capture)
+    await pushTeams(moveTo(5))
+    expect(useVoice().switchingTeams).toBe(true)
+    room().emit('Disconnected', 'DUPLICATE_IDENTITY')
+    await capture.resolve()
+    expect([shown(), useVoice().switchingTeams]).toEqual([lost, false])
+  })
+
   test.each([
     ['stays with a device that has taken it over meanwhile', 'phone', false],
     ['opens again when only its own claim was still to be answered', 'own', true],
@@ -367,6 +378,11 @@ describe('listening', () => {
     await vi.advanceTimersByTimeAsync(3000)
     expect([mixes[0]!.isRunning, play.mock.calls.length]).toEqual([true, 1])
 
+    // Once more, while it is still being watched whether the first start has lasted.
+    mixes[0]!.loseDevice()
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(mixes[0]!.isRunning).toBe(true)
+
     // Also who comes after everybody had left.
     mixes[0]!.loseDevice()
     member.unsubscribe()
@@ -424,6 +440,10 @@ describe('listening', () => {
     }
     await first.reject(new Error('gone'))
     expect(outside.switchDevice.mock.calls.map(([, id]) => id)).toEqual(['a', 'c'])
+    // The last is of headphones that aren't plugged in.
+    outside.switchDevice.mockRejectedValueOnce(new DOMException('', 'NotFoundError'))
+    room().emit('MediaDevicesChanged')
+    await settle()
     expect(shown().notice).toBeUndefined()
     outside.switchDevice.mockRejectedValueOnce(new Error('gone'))
     room().emit('MediaDevicesChanged')

@@ -153,7 +153,10 @@ export function createSession(context: VoiceContext) {
     const left = leave(true)
     // Another client of the account has taken over. The user's next team must not bring this one back: the two would
     // drive each other out for ever.
-    if (isReplaced) voicedRoom = null
+    if (isReplaced) {
+      voicedRoom = null
+      state.switchingTeams = false
+    }
     const run = latest.begin()
     state.status = 'reconnecting'
     await left
