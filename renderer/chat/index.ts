@@ -9,6 +9,7 @@ export {
   openClubConversation,
   openStewardConversation,
   resyncChat,
+  sendInvites,
   startChatSync,
   unreadCount,
   useChat,

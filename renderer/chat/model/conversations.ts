@@ -7,7 +7,7 @@ import { isServiceKind, isServiceSteward } from './service-sides'
 
 const timeOf = (time: string | null | undefined) => (time && Date.parse(time)) || 0
 
-export const isFutureTime = (time: string | null | undefined): boolean => timeOf(time) > Date.now()
+export const isFutureTime = (time: string | null | undefined, now = Date.now()): boolean => timeOf(time) > now
 
 export const hasMention = (conversation: Conversation): boolean =>
   conversation.last_mention_seq > conversation.last_read_seq

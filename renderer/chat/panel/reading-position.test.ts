@@ -70,7 +70,7 @@ test('a reader at the end stays there when the last row shrinks and grows before
   expect(stream().scrollTop).toBe(end())
 })
 
-test.each(['selectionchange', 'copy', 'blur'])(
+test.each(['selectionchange', 'copy', 'blur', 'click'])(
   'what the reader selects stays in place, and the latest comes into view at the %s after it',
   async (end) => {
     await open(50)
@@ -85,6 +85,17 @@ test.each(['selectionchange', 'copy', 'blur'])(
     expect([placeOf(52), button('回到最新')]).toEqual([VIEW - ROW, undefined])
   },
 )
+
+test('a message that is taken back while words are selected leaves no way back to where the reader is', async () => {
+  await open(50)
+  getSelection()!.selectAllChildren(stream())
+  document.dispatchEvent(new Event('selectionchange'))
+  await receive(message(50, { revoked_at: '2026-01-01' }))
+  getSelection()!.removeAllRanges()
+  document.dispatchEvent(new Event('selectionchange'))
+  await pass()
+  expect(button('回到最新')).toBeUndefined()
+})
 
 test('"回到最新" comes on the way down, for those who had left the last five messages', async () => {
   await open(50)

@@ -131,12 +131,15 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       const listening = new AbortController()
       const { signal } = listening
       /** What came while the stream was held lies below the view. */
-      const catchUp = () => follows(element) && distanceToEnd(element) > AT_END && toBottom()
+      const catchUp = () => follows(element) && toBottom()
       const noteSelection = (isNew: boolean) => {
         selecting = isNew && selectsIn(element)
         catchUp()
       }
-      document.addEventListener('click', catchUp, { signal })
+      // A selection that is dragged out of the stream goes on changing after the pointer has left, and would hold it anew.
+      const onClick = ({ target }: Event) =>
+        element.contains(target as Node) ? catchUp() : noteSelection(false)
+      document.addEventListener('click', onClick, { signal })
       document.addEventListener('selectionchange', () => noteSelection(true), { signal })
       element.addEventListener('pointerleave', () => noteSelection(false), { signal })
       for (const end of ['copy', 'contextmenu', 'blur'])

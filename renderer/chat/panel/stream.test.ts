@@ -84,7 +84,7 @@ describe('loading', () => {
     expect([button('重试'), text().includes('第2句')]).toEqual([undefined, true])
   })
 
-  test('shows a refusal in its own conversation only', async () => {
+  test('shows a refusal in its own conversation only, and not beside the reason for it', async () => {
     const refuseLate = () =>
       new Promise<never>((_, reject) => setTimeout(reject, 500, failure(403, '你不在这个会话里')))
     vi.mocked(api.listMessages).mockImplementationOnce(refuseLate).mockRejectedValueOnce(failure(404))
@@ -92,7 +92,9 @@ describe('loading', () => {
     await panel.setProps({ conversationId: 6 })
     await pass(500)
     expect(panel.get('[role=alert]').text()).toBe('加载消息失败')
-    await panel.setProps({ conversationId: 5 })
+    await panel.setProps({ readonlyReason: '这间房已经解散了' })
+    expect(panel.find('[role=alert]').exists()).toBe(false)
+    await panel.setProps({ conversationId: 5, readonlyReason: '' })
     expect(panel.find('[role=alert]').exists()).toBe(false)
   })
 

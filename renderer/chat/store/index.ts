@@ -1,6 +1,7 @@
 /** The page's conversations and messages, what keeps them current, and the active room's share of them. */
 export { openClubConversation } from './club-conversation'
 export { useRoomSocial } from './room-social'
+export { sendInvites } from './send-invites'
 export { hasDraft, setChatNoticeView, useChat } from './shared-store'
 export { openStewardConversation } from './steward-conversation'
 export { applyServicePresence, forwardChatPush, resyncChat, startChatSync, unreadCount } from './sync'

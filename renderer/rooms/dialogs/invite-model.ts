@@ -1,12 +1,12 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { computed, ref, shallowRef, type Ref } from 'vue'
+import { sendInvites } from '../../chat'
 import { api } from '../../core/api'
 import { useAccount } from '../../core/data'
 import { clubEntry, clubName } from '../../core/directories'
 import { displayName, friendList, presenceText, refreshFriendsAndRequests } from '../../people'
 import { failureText } from '../../ui'
 import { useInviteCopier } from './invite-copier'
-import { sendInvites } from './send-invites'
 
 /** Friends and clubs together, in one request. */
 export const MAX_TARGETS = 10

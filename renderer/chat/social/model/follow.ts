@@ -44,7 +44,8 @@ export function followRoomAndClub(
     ([roomId, , isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      // What waits for the user is overtaken only by what comes to wait after it.
+      // While the user writes, a conversation may be waiting in `whenFree` for the end of that, and `moves.end` would drop
+      // it. The next one that has to wait takes its place by itself.
       else if (!selection.isEngaged.value) selection.moves.end()
 
       if (roomId) {

@@ -2,10 +2,10 @@ import type { Conversation } from '@vostrala/api/records/chat'
 import type { Friend } from '@vostrala/api/records/social'
 import { computed, ref, shallowRef } from 'vue'
 import { api } from '../../../core/api'
-import { isOutcomeUnknown } from '../../../core/api/outcome'
 import { useResource } from '../../../core/resources'
 import { displayName, friendList, isOnline, updateFriend } from '../../../people'
 import { failureText } from '../../../ui'
+import { sendInvites } from '../../store'
 import { folded, type Selection } from './selection'
 
 const UNGROUPED = '未分组'
@@ -86,16 +86,9 @@ export function useFriends(selection: Selection) {
     const room = selection.activeRoom.value
     if (!room || !userId || invitingFriend.value) return
     invitingFriend.value = userId
-    const conversation = findDirect(userId)
-    const hasArrived = conversation && selection.chat.expectMessage(conversation.id, 'invite')
     const tell = notice.attempt(NOT_INVITED)
     try {
-      const refused = await api.inviteToRoom({ roomId: room.id, userIds: [userId] }).then(
-        ({ failed }) => failed[0],
-        async (failure: unknown) => {
-          if (!isOutcomeUnknown(failure) || !(await hasArrived?.())) throw failure
-        },
-      )
+      const [refused] = (await sendInvites(room.id, [userId], [])).failed
       if (refused) notice.show(`${displayName(userId)}：${refused.reason}`, { about: NOT_INVITED })
       else notice.show(`已把「${room.title}」发给 ${displayName(userId)}`, { tone: 'success' })
     } catch (failure) {

@@ -1,4 +1,5 @@
 import { afterEach, describe, expect, test, vi } from 'vitest'
+import { computed } from 'vue'
 import { notifyResourceChange } from '../../../core/data'
 import { clubRow, held, ME, openSocial, refusal, row, serviceRow, settle, signIn } from '../social.fixture'
 
@@ -68,6 +69,9 @@ test('全部已处理 counts what failed, which stays pending; a lost read mark 
   model.setConversationFilter('pending')
   await model.resolveAllPendingConversations()
   expect([noticed(), listed(), model.resolving]).toEqual(['已处理 2 条，1 条失败', [2], 0])
+  server['POST /conversations/2/resolve'] = {}
+  await model.resolveServiceConversation(rows[1]!)
+  expect(model.notice.notices.value.map(({ text }) => text)).toEqual(['已标记为已处理'])
 })
 
 test.each([
@@ -96,6 +100,16 @@ test('a setting changes only when the server agrees', async () => {
   server['PATCH /conversations/2'] = {}
   await model.togglePinned(row(2))
   expect(listed()).toEqual([2, 1])
+})
+
+test('a pause of the AI ends on screen when its time is up', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  const { model } = await openList([])
+  const end = new Date(Date.now() + 60_000).toISOString()
+  const isPaused = computed(() => model.clubServiceAIPaused(end))
+  expect(isPaused.value).toBe(true)
+  vi.advanceTimersByTime(61_000)
+  expect(isPaused.value).toBe(false)
 })
 
 test('a flash lasts from its latest cause', async () => {
@@ -147,18 +161,18 @@ describe('the search of a steward', () => {
     expect(asked()).toEqual(['阿橘 1', '小熊 1', '小熊 1'])
   })
 
-  test('replaces the local service rows, of which newer ones and settings win; a found row opens', async () => {
+  test('replaces the local service rows, of which settings and all but older ones win; a found row opens', async () => {
     const local = [serviceRow(1, 21, { last_seq: 9, last_body: '新' }), serviceRow(2, 22, { pinned: true })]
     const { model, server, type } = await openSearch([...local, serviceRow(3, 23)])
     const sameTime = { last_message_at: local[0]!.last_message_at }
     server[INBOX] = found([
       serviceRow(1, 21, { last_body: '旧' }),
-      serviceRow(2, 22),
+      serviceRow(2, 22, pending),
       serviceRow(4, 24, sameTime),
     ])
     await type('管家')
     expect(model.filteredConversations).toMatchObject([
-      { id: 2, pinned: true },
+      { id: 2, pinned: true, service_pending: false },
       { id: 4, club_name: '萤火' },
       { id: 1, last_body: '新' },
     ])

@@ -71,7 +71,7 @@ export function useConversationList(selection: Selection) {
   function withLocalState(found: Conversation): Conversation {
     const local = selection.findVisible(found.id)
     const club = account.stewardClubs.find(({ id }) => id === found.club_id)
-    const newer = local && (local.last_seq > found.last_seq || local.last_read_seq > found.last_read_seq)
+    const newer = local && (local.last_seq >= found.last_seq || local.last_read_seq > found.last_read_seq)
     return {
       ...(newer ? local : found),
       pinned: (local ?? found).pinned,

@@ -10,6 +10,8 @@ import type { Selection } from './selection'
 /** The value of `resolving` while all pending conversations are being marked. */
 export const RESOLVING_ALL = -1
 const NOT_SET = '设置失败，请重试'
+/** What the notices of both ways to mark speak of, so that a success takes away an earlier count of failures. */
+const RESOLVING = 'resolve-all'
 
 type Settings = Partial<Pick<Conversation, 'pinned' | 'muted' | 'ai_paused_until' | 'service_pending'>>
 
@@ -103,7 +105,7 @@ export function useRowActions(selection: Selection, list: ConversationList) {
     const failed = notice.attempt('标记已处理失败，请重试')
     try {
       await resolve(row)
-      notice.show('已标记为已处理', { tone: 'success' })
+      notice.show('已标记为已处理', { tone: 'success', about: RESOLVING })
     } catch (failure) {
       failed(failure)
     } finally {
@@ -121,9 +123,8 @@ export function useRowActions(selection: Selection, list: ConversationList) {
     const outcomes = await Promise.allSettled(rows.map(resolve))
     const failed = outcomes.filter(({ status }) => status === 'rejected').length
     list.keptInFilter.clear()
-    const about = 'resolve-all'
-    if (failed) notice.show(`已处理 ${rows.length - failed} 条，${failed} 条失败`, { about })
-    else notice.show(`已将 ${rows.length} 条待回复标记为已处理`, { tone: 'success', about })
+    if (failed) notice.show(`已处理 ${rows.length - failed} 条，${failed} 条失败`, { about: RESOLVING })
+    else notice.show(`已将 ${rows.length} 条待回复标记为已处理`, { tone: 'success', about: RESOLVING })
     resolving.value = 0
   }
 

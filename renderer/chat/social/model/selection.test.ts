@@ -255,6 +255,18 @@ describe('while the user writes to somebody', () => {
     expect(listed()).toEqual([1, 2])
   })
 
+  test("a press on the next room's button leads there from the words left in the last one", async () => {
+    const { model } = await write()
+    await enter(9)
+    model.openRoomChannel()
+    useWorkspace().chatDrafts[90] = '等我'
+    await leave()
+    await enter(8)
+    expect(model.current?.id).toBe(90)
+    model.openRoomChannel()
+    expect(model.current?.id).toBe(80)
+  })
+
   test('a press on the card of another message leads there at once', async () => {
     const { model, machine } = await write()
     await machine.social.open({ view: 'messages', conversationId: 2 })

@@ -82,7 +82,11 @@ export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boo
     return row && channelOf(row) === channel.value ? row : null
   })
 
-  /** How often the user has chosen: an ended room and the next are the same selection. */
+  /**
+   * How often the user has pressed a button that leads to a section. An ended room in which they have unsent words stays
+   * on screen until the selection changes, and the button of their next room changes only this: the channel is `room`
+   * already.
+   */
   const choices = ref(0)
   /**
    * While the user is engaged, only a move of the selection changes the conversation: not that its room has ended, nor

@@ -3,7 +3,7 @@ import { computed, type Ref } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { gameName } from '../../../core/catalog'
 import { displayName, isOnline, presenceText } from '../../../people'
-import { useToday } from '../../../ui'
+import { useNow, useToday } from '../../../ui'
 import { useVoice } from '../../../voice'
 import {
   conversationLabel,
@@ -49,6 +49,7 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
 
   /** Overnight, what stands in the list turns from today's into yesterday's. */
   const today = useToday()
+  const now = useNow()
   const friendsLoad = useFriendsLoad()
   // Each section speaks of its own list: friends that are late or failed must not read as "no friends".
   const shownLoad = computed(() => (section.value === 'friends' ? friendsLoad : firstLoad))
@@ -92,7 +93,7 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
     hasMention,
     isServiceSteward,
     serviceMemberOnline: (row: Conversation) => chat.serviceMemberOnline(row),
-    clubServiceAIPaused: isFutureTime,
+    clubServiceAIPaused: (time: string | null) => isFutureTime(time, now.value),
     iconOf,
     kindOf,
     initial,

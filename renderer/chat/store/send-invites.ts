@@ -1,7 +1,7 @@
 import type { RoomInviteResult } from '@vostrala/api/records/rooms'
-import { useChat } from '../../chat'
 import { api } from '../../core/api'
 import { isOutcomeUnknown } from '../../core/api/outcome'
+import { useChat } from './shared-store'
 
 /**
  * Invites friends and whole channels in one request. After a lost answer it looks into their conversations: told of a
