@@ -186,6 +186,7 @@ test.each([
 test('an installed Mac client that has nobody to say goodbye to ends at Cmd+Q', async () => {
   client = await startClient({ platform: 'darwin', installedResources: path.resolve('resources') })
   await mainWindow()
+  expect(await (await client.page()).evaluate('navigator.userAgent')).toContain('Macintosh')
   expect([await client.quit(), await client.comesBack()]).toEqual([0, false])
 })
 

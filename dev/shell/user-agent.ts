@@ -1,5 +1,3 @@
-import { host } from './settings'
-
 const systems: Partial<Record<NodeJS.Platform, string>> = {
   win32: 'Windows NT 10.0; Win64; x64',
   darwin: 'Macintosh; Intel Mac OS X 10_15_7',
@@ -10,5 +8,5 @@ const systems: Partial<Record<NodeJS.Platform, string>> = {
  * can tell its version, so it names the oldest that the pages are built for.
  */
 export const defaultUserAgent = (name: string, version: string) =>
-  `Mozilla/5.0 (${systems[host] ?? 'X11; Linux x86_64'}) AppleWebKit/537.36 (KHTML, like Gecko) ` +
+  `Mozilla/5.0 (${systems[process.platform] ?? 'X11; Linux x86_64'}) AppleWebKit/537.36 (KHTML, like Gecko) ` +
   `${name.replaceAll(' ', '')}/${version} Chrome/140.0.0.0 Safari/537.36`

@@ -6,6 +6,7 @@ import { serveOverlayChannels } from './overlay-channels'
 const session = { id: 'online', token: 'token' }
 const room = { roomId: '7', lease: { provider: 'mock' } }
 const off = { phase: 'off' }
+const failed = { phase: 'failed' }
 
 function serve(reinstallUrl: string | null = null, isQuitting = false) {
   const { registry, pages, call } = registryWithPages()
@@ -35,6 +36,15 @@ test('the session that asks for a room stays its requester until that room is re
   roomOverlay.leave.mockResolvedValueOnce(off)
   await call('overlay:leave')
   expect(setOverlayRequester).toHaveBeenLastCalledWith(null)
+})
+
+test('a room whose network fails at once is answered with that, and not with the state before', async () => {
+  const { call, roomOverlay } = serve()
+  roomOverlay.want.mockImplementation(() => {
+    queueMicrotask(() => (roomOverlay.current = () => failed))
+    return off
+  })
+  expect(await call('overlay:want', room)).toEqual({ reply: failed })
 })
 
 test('who wants no room is told when somebody wanted one meanwhile', async () => {

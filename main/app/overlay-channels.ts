@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { OnlineSession, OverlayTarget, RepairResult } from '../../bridge'
 import type { Diagnostics } from '../diagnostics'
 import { isRecord, isText } from '../ipc/read'
@@ -39,7 +40,10 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     run: async ([target, force]) => {
       if (target) {
         setOverlayRequester(deps.onlineSession())
-        return roomOverlay.want(target, force)
+        roomOverlay.want(target, force)
+        // A network that fails at once has told the pages so by then, and an older state must not come after that.
+        await setImmediate()
+        return roomOverlay.current()
       }
       setOverlayRequester(null)
       return (await roomOverlay.leave()) ?? refuse('房间连接目标已变化')

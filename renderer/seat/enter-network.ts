@@ -5,7 +5,7 @@ import { bridge } from '../core/bridge'
 import { nextTarget } from './generations'
 import { joinCancelled } from './join-attempt'
 import { scheduleLeaseRenewal } from './lease-renewal'
-import { isRoomConnected, mirror, publicOverlayState } from './overlay-state'
+import { isRoomConnected, mirror, obstacleOf, publicOverlayState } from './overlay-state'
 import { buildOverlayTarget, effectiveForceRelay, roomNetChoice } from './overlay-target'
 
 const READY_LIMIT_MS = 120_000
@@ -45,7 +45,8 @@ export async function enterReady(roomId: number, lease: RoomNetLease, signal?: A
     function judge(state: OverlayState) {
       if (!answered || state.roomId !== String(roomId)) return
       if (isRoomConnected(state, roomId)) resolve()
-      else if (state.phase === 'failed') reject(new Error(state.error || '进入房间失败'))
+      else if (state.phase === 'failed')
+        reject(new Error(obstacleOf(state)?.message || state.error || '进入房间失败'))
     }
     // Detached: the entry goes on when the view that started it is gone.
     const scope = effectScope(true)

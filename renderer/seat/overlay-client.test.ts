@@ -7,6 +7,12 @@ import { holdNext, leaseFor, pass, stateOf, track, useTestNetwork } from './netw
 import { useOverlay } from './overlay-client'
 
 const net = useTestNetwork()
+const unallowed: OverlayFinding = {
+  code: 'needs_system_approval',
+  severity: 'error',
+  message: '请允许',
+  fixable: false,
+}
 
 test('users read what they can act on; those who search for a fault see all of it', () => {
   const { state } = net
@@ -50,6 +56,7 @@ describe('waiting for the network', () => {
     ['without an address', stateOf(7, { virtualIp: null }), 'pending'],
     ['failed', stateOf(7, { phase: 'failed' }), '连接失败，请重试；多次失败请联系客服'],
     ['failed for another room', stateOf(8, { phase: 'failed' }), 'pending'],
+    ['failed until the user allows it', stateOf(7, { phase: 'failed', diagnostics: [unallowed] }), '请允许'],
   ])('%s', async (_case, state, outcome) => {
     const entry = track(net.enterReady(7, leaseFor()))
     await pass()

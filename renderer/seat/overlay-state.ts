@@ -33,6 +33,10 @@ export const publicOverlayState = computed<OverlayState>(() => {
   }
 })
 
+/** What keeps the network down until the user has done something about it. */
+export const obstacleOf = ({ diagnostics }: OverlayState): OverlayFinding | undefined =>
+  diagnostics.find(({ severity }) => severity === 'error')
+
 /** Whether games can use this room's network now. */
 export const isRoomConnected = ({ roomId, phase, virtualIp }: OverlayState, room: number): boolean =>
   roomId === String(room) && (phase === 'online' || phase === 'degraded') && Boolean(virtualIp)

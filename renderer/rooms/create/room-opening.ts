@@ -7,6 +7,7 @@ import { useLatest } from '../../core/data'
 import {
   isRoomConnected,
   markOverlayHost,
+  obstacleOf,
   publicOverlayState,
   requestRoomLease,
   setActiveRoom,
@@ -51,6 +52,8 @@ export function useRoomOpening(close: () => void) {
 
   /** `failed` is part of the try: the form stays frozen until it is through. */
   async function open(request: RoomRequest, failed: (failure: unknown) => Promise<void>): Promise<void> {
+    // Another try would end at the same obstacle; what removes it is in the room.
+    if (created.value && obstacleOf(publicOverlayState.value)) return waitInRoom()
     submitting.value = true
     try {
       stage.value = 'create'
