@@ -5,8 +5,10 @@ import type { OverlayState } from '../../../bridge'
 import { api } from '../../core/api'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { setActiveRoom } from '../../seat'
+import { finishRoomOnboarding, roomOnboardingOpen } from '../../teaching'
 import { useMatchCapture } from '../capture'
 import { storeRoomDetail } from '../gate/join'
+import { roomSocial } from '../model/neighbours.fixture'
 import {
   holdNext,
   hostedRoom,
@@ -136,6 +138,29 @@ test.each([
   await stage.enter(room)
   expect(['静音', '转让房主', '移出房间'].map((name) => buttons(name).length)).toEqual(counts)
   expect(text('.members')?.includes('房主 · 已离席')).toBe(away)
+})
+
+test.each(['解除全员静音', '禁止自行解麦', '静音', '锁车门'])(
+  'a double click on %s changes one thing once, however fast the server is',
+  async (name) => {
+    const change = vi.fn(async () => {})
+    Object.assign(roomSocial, { togglePolicy: change, toggleMember: change })
+    vi.spyOn(api, 'lockRoom').mockImplementation(change)
+    await stage.enter(hostedRoom({ voice_mute_all: true, voice_allow_unmute: true }))
+    const [control] = buttons(name)
+    for (const detail of [1, 2]) {
+      control!.dispatchEvent(new MouseEvent('click', { detail }))
+      await pass()
+    }
+    expect(change).toHaveBeenCalledOnce()
+  },
+)
+
+test('a double click on 解除全员静音 does not start the tour, whose button takes its place', async () => {
+  await stage.enter(hostedRoom({ voice_mute_all: true }))
+  finishRoomOnboarding()
+  buttons('新手引导')[0]!.dispatchEvent(new MouseEvent('click', { detail: 2 }))
+  expect(roomOnboardingOpen.value).toBe(false)
 })
 
 test('a refused kick stays in its dialog; the ban is chosen; who came before a late answer stays on the list', async () => {
