@@ -30,7 +30,8 @@ test('who writes in a dialog keeps it, whatever is pressed beside it or happens 
   await page.mouse.click(5, 300)
   await page.keyboard.press('Escape')
   controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
-  await button('进入房间').waitFor()
+  await button('进入房间').click()
+  await page.getByText('你的组局已开房，请先完成正在填写的内容').waitFor()
   await client.startAgain(['vostrala://event/spring-cup'])
   await page.getByText('刚打开的链接指向一场比赛').waitFor()
   expect(await description.inputValue()).toBe('搜不到房间')
@@ -55,7 +56,8 @@ test('a room that opens takes no open menu, no place on the page, and no words t
   await menu.waitFor()
   controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
   await page.getByText('你的组局已开房').waitFor()
-  // The notice makes the frame above the page higher: the page has scrolled along.
+  // The notice makes the frame above the page higher: the page scrolls along once the pointer is off the button.
+  await page.mouse.move(5, 300)
   await expect.poll(() => lobby.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(60)
   expect(await menu.count()).toBe(1)
   await page.keyboard.press('Escape')
@@ -72,6 +74,29 @@ test('a room that opens takes no open menu, no place on the page, and no words t
   await client.startAgain(['vostrala://event/spring-cup'])
   await page.getByText('刚打开的链接指向一场比赛').waitFor()
   expect(page.url()).toContain('#/support')
+})
+
+test('a notice moves nothing from under the pointer, nor from where it is going', async () => {
+  await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
+  // Coming later, it would move the page too.
+  await page.getByText('方块冬季杯开始报名').waitFor()
+  await go('/lobby')
+  const rooms = page.locator('article')
+  const join = rooms.getByText('加入', { exact: true }).first()
+  await join.hover()
+  const place = async () => {
+    await page.evaluate(() => new Promise((resolve) => setTimeout(() => requestAnimationFrame(resolve))))
+    return (await join.boundingBox())!.y
+  }
+  const before = await place()
+  controls().push(userId(), { type: 'push.event.reminder', title: '春季杯' })
+  await page.getByText('「春季杯」一小时后开赛').waitFor()
+  expect(await place()).toBe(before)
+  // On the way to another room's button.
+  await rooms.getByRole('heading').nth(1).hover()
+  expect(await place()).toBe(before)
+  await page.mouse.move(5, 300)
+  await expect.poll(place).toBeGreaterThan(before)
 })
 
 test('who hosts a gathering hears of its room although it opened while they were cut off', async () => {

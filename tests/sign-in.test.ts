@@ -114,7 +114,7 @@ test('a new installation signs in by phone and stays signed in over a restart', 
   await isInside(await client.page())
 })
 
-test('a code is sent for a real proof of work', async () => {
+test('a code is sent for a real proof of work; a link that is opened meanwhile leads on', async () => {
   client = await startClient()
   const { controls, accounts } = client.platform
   controls.requireCaptcha(true)
@@ -124,8 +124,10 @@ test('a code is sent for a real proof of work', async () => {
   await page.getByText('测试环境验证码').waitFor()
   await page.getByLabel('验证码', { exact: true }).fill(accounts[usual]!.code)
   await page.getByRole('checkbox').check()
+  await client.startAgain(['vostrala://event/spring-cup'])
+  await page.waitForURL('**redirect=/events/spring-cup')
   await press(page, '登录 / 注册')
-  await isInside(page)
+  await page.waitForURL('**#/events/spring-cup')
   // One for the code, one for the login.
   expect(controls.requests.filter(({ path }) => path === '/captcha/redeem')).toHaveLength(2)
 })

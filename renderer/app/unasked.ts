@@ -1,4 +1,5 @@
 import type { RouteLocationRaw, Router } from 'vue-router'
+import { useSession } from '../core/session'
 import { paymentEnded, paymentRunning } from '../membership'
 import { isPageCovered, turnToPage } from '../navigation'
 import { frameNotice, isUserOccupied } from '../ui'
@@ -24,6 +25,9 @@ export function offerPage(router: Router, page: RouteLocationRaw, offer: string,
     frameNotice.show(text, { tone: 'info', stays: true, about: path, action: { label, run } })
   }
   async function run() {
+    // A dialog goes with its page, and what is written there with it.
+    const texts = [...document.querySelectorAll<HTMLTextAreaElement>('dialog textarea')]
+    if (texts.some(({ value }) => value.trim())) return propose(`${offer}，请先完成正在填写的内容`)
     turnToPage()
     if (!paymentRunning.value) return void router.push(page).catch(() => {})
     // A payment ends by its own buttons alone, and would go with this page.
@@ -44,7 +48,9 @@ export function visitUnasked(router: Router, page: RouteLocationRaw, offer: stri
   const main = document.querySelector('main')
   // A chat beside the page stays open, whatever is written there.
   const affected = isPageCovered() ? null : main
-  if (isUserOccupied(affected) || (main && holdsWords(main))) return offerPage(router, page, offer, label)
+  const isBusy = isUserOccupied(affected) || (main && holdsWords(main))
+  // The sign-in page keeps what is filled in, and only learns where to lead on.
+  if (isBusy && useSession().currentUser.value) return offerPage(router, page, offer, label)
   turnToPage()
   void router.push(page).catch(() => {})
 }

@@ -3,6 +3,7 @@ import type { LoginOutcome } from '@vostrala/api/records/session'
 import { computed, onMounted, reactive, ref, shallowRef, watchEffect, type Ref } from 'vue'
 import type { SavedAccount } from '../../bridge'
 import { useCaptcha } from '../core/api/captcha'
+import { isRefusal } from '../core/api/outcome'
 import { listOAuthProviders, verifyLoginMfa } from '../core/api/sign-in'
 import { savedAccounts, setToken, signOutLocally } from '../core/request'
 import { useLoginCode } from './login-code'
@@ -58,9 +59,14 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
   }
 
   async function verify() {
-    if (secondFactorCode.value.length < 6) return
+    const code = secondFactorCode.value
+    if (code.length < 6) return
     const entered = await run(async () => {
-      await verifyLoginMfa(challenge.value, secondFactorCode.value)
+      await verifyLoginMfa(challenge.value, code).catch((failure: unknown) => {
+        // The next code would be written behind this one, unless the user has already corrected it.
+        if (isRefusal(failure) && secondFactorCode.value === code) secondFactorCode.value = ''
+        throw failure
+      })
       // The server takes `challenge` only once, so it goes even if `enter` fails; until then its form stays on screen.
       await enter().finally(dropChallenge)
     }, '验证失败，请重试')

@@ -183,14 +183,21 @@ const conflict = refusal(409, 'client_online_conflict', '账号已在线', { exp
 
 test('one attempt keeps its online id over the second factor and a takeover', async () => {
   answers['POST /auth/login/password'] = { body: { mfa_required: true, mfa_challenge: 'c-1' } }
-  answers['POST /auth/mfa/verify'] = [refusal(400, 'code_invalid', '验证码不正确'), { body: signedIn }]
+  const wrong = refusal(400, 'code_invalid', '验证码不正确')
+  answers['POST /auth/mfa/verify'] = [wrong, wrong, { body: signedIn }]
   answers[online] = [conflict, {}]
   await signInByPassword()
   await fill('验证码', '123456')
   await press('验证并登录')
   expect(text()).toContain('验证码不正确')
+  expect(field('验证码').value).toBe('')
+  await fill('验证码', '123465')
+  control('验证并登录').click()
+  // Corrected before the answer is there.
+  await fill('验证码', '654321')
+  await settle()
   await press('验证并登录')
-  expect(sentTo('POST /auth/mfa/verify').at(-1)).toEqual({ challenge: 'c-1', code: '123456' })
+  expect(sentTo('POST /auth/mfa/verify').at(-1)).toEqual({ challenge: 'c-1', code: '654321' })
   expect(text()).toContain('账号已在其他客户端在线')
 
   await press('继续登录')

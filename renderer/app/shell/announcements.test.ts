@@ -1,7 +1,14 @@
+import { ApiError } from '@vostrala/api/error'
 import type { Announcement } from '@vostrala/api/records/support'
 import { enableAutoUnmount, flushPromises, mount } from '@vue/test-utils'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { installDataLayer, refreshResources, resetAccountData, useAccount } from '../../core/data'
+import {
+  installDataLayer,
+  refreshResources,
+  resetAccountData,
+  useAccount,
+  useFeedback,
+} from '../../core/data'
 import { useWorkspace } from '../../core/workspace'
 import AnnouncementBanner from './AnnouncementBanner.vue'
 
@@ -59,6 +66,10 @@ test('what was read goes at once, also when the server does not hear of it', asy
   expect(banner.find('.app-banner').exists()).toBe(false)
   await refreshResources(['announcements'])
   expect(banner.find('.app-banner').exists()).toBe(false)
+
+  listAnnouncements.mockRejectedValue(new ApiError(400))
+  await refreshResources(['announcements'])
+  expect(useFeedback().message).toBe('')
 })
 
 test.each([

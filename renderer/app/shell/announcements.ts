@@ -15,7 +15,7 @@ const dismissed = accountState(() => new Set<number>())
 /** The unread announcements for the signed-in user, the urgent ones first. */
 export function useAnnouncements() {
   const workspace = useWorkspace()
-  const listing = useResource('announcements', () => [workspace.lobbyGame])
+  const listing = useResource('announcements', () => [workspace.lobbyGame], { quiet: true })
 
   const unread = computed(() => {
     const all = listing.data.value.filter((item) => !item.is_read && !dismissed.value.has(item.id))
