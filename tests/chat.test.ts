@@ -272,12 +272,23 @@ test('an invitation leads out of one room into another, where a die is rolled', 
   await online(nuo)
   expect(nuo.page.url()).toContain(`#/room/${room.id}`)
 
+  controls().teammates.kick(room.id, nuo.userId)
+  await nuo.button('进入房间').waitFor()
+  await card.getByRole('button', { name: '上车' }).click()
+  await expect.poll(() => roomOf(nuo.userId)).toBe(room.id)
+  await online(nuo)
+
   await Promise.all([man.open('今晚开岛'), nuo.open('今晚开岛')])
   await man.rowWith(`${nuo.nickname} 上车了`).waitFor()
   await nuo.button('掷骰子').click()
   await man.rowWith('掷出了').waitFor()
   const { value } = lastOf(controls().chat.ofRoom(room.id))!.payload
   expect(await man.rowWith('掷出了').locator('circle').count()).toBe(value)
+
+  await nuo.page.setViewportSize({ width: 480, height: 820 })
+  await nuo.button('返回房间').click()
+  await nuo.panel.waitFor({ state: 'hidden' })
+  await nuo.page.setViewportSize({ width: 1400, height: 820 })
 })
 
 test('a lucky bag is claimed once, and a claim that fails says why', async () => {

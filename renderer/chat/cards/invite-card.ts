@@ -1,13 +1,13 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 import type { RoomSummary } from '@vostrala/api/records/rooms'
-import { computed, shallowRef, type Ref } from 'vue'
+import { computed, shallowRef, watch, type Ref } from 'vue'
 import { useRouter, type RouteLocationRaw } from 'vue-router'
 import { isClubStaff, useAccount } from '../../core/data'
 import { useResource } from '../../core/resources'
 import { turnToPage } from '../../navigation'
-import { canEnterRoom } from '../../seat'
+import { canEnterRoom, currentJoinAttempt, useActiveRoom } from '../../seat'
 import { inviteOf, isRetryableError, type BoardingCode } from '../model'
-import { useInviteRoomDetail } from './invite-room-detail'
+import { TICK_MS, useInviteRoomDetail } from './invite-room-detail'
 import { roomRoute, type SwitchRoomTarget } from './switch-room'
 
 export type InviteCardState =
@@ -38,6 +38,7 @@ function stateOf(room: RoomSummary): InviteCardState {
 
 export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
   const router = useRouter()
+  const { activeRoom } = useActiveRoom()
   const invite = computed(() => (props.message ? inviteOf(props.message) : null))
   const code = computed(() => invite.value?.code ?? props.joinCode?.roomCode ?? '')
   const codeToResolve = computed(() => (invite.value ? '' : code.value))
@@ -47,6 +48,15 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     staleTime: Infinity,
     refetchOnReconnect: false,
   })
+  // Until the code has led to a room, nothing below asks again.
+  watch(
+    () => seen.value && !resolved.isRetrying.value && isRetryableError(resolved.error.value),
+    (unanswered, _before, onCleanup) => {
+      if (!unanswered) return
+      const tick = setInterval(() => resolved.refresh(), TICK_MS)
+      onCleanup(() => clearInterval(tick))
+    },
+  )
   const roomId = computed(() => invite.value?.room_id ?? resolved.data.value)
   const { data: room, waiting } = useInviteRoomDetail(roomId, seen)
 
@@ -67,12 +77,17 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     turnToPage()
     void router.push(page)
   }
-  function follow() {
+  async function follow() {
     if (disabled.value) return
     const target = { id: roomId.value, title: title.value, password: props.joinCode?.password }
     if (state.value === 'club') visit({ path: '/clubs', query: { club: room.value?.club_id } })
-    else if (canEnterRoom(target.id)) visit(roomRoute(target))
-    else switching.value = target
+    else if (canEnterRoom(target.id)) {
+      const isOutside = !activeRoom.value && !currentJoinAttempt.value
+      const isOnPage = router.currentRoute.value.path === `/room/${target.id}`
+      // Who was kicked may still be on the room's page, and the way to a page that is open leads nowhere.
+      if (isOutside && isOnPage && (await router.replace('/lobby'))) return
+      visit(roomRoute(target))
+    } else switching.value = target
   }
 
   return { code, room, state, disabled, title, subtitle, switching, follow }

@@ -4,7 +4,7 @@ import { useAccount } from '../../core/data'
 import { cachedRef, useResource } from '../../core/resources'
 import { isRetryableError } from '../model'
 
-const TICK_MS = 5000
+export const TICK_MS = 5000
 
 /** The live state of a room that somebody was invited to, kept current while enabled. */
 export function useInviteRoomDetail(

@@ -213,6 +213,19 @@ describe('the card', () => {
     expect([place(), useAccount().currentActiveRoom]).toEqual(['/room/7?pwd=pw', null])
   })
 
+  test('of a code that can’t be looked up asks again while it is in view', async () => {
+    const resolve = vi.mocked(api.resolveRoomCode).mockRejectedValue(new NoAnswerError())
+    await show(() => h(InviteMessage, { joinCode: { roomCode: 'ABCD', password: '' } }))
+    scrollTo(0)
+    await pass(10_000)
+    expect(resolve).toHaveBeenCalledOnce()
+    scrollTo(1)
+    await pass(120)
+    resolve.mockResolvedValue(7)
+    await pass(5000)
+    expect(button('上车').disabled).toBe(false)
+  })
+
   test('of a code that leads nowhere has ended', async () => {
     vi.mocked(api.resolveRoomCode).mockRejectedValue(Object.assign(new Error(), { status: 404 }))
     await show(() => h(InviteMessage, { joinCode: { roomCode: 'ABCD', password: '' } }))

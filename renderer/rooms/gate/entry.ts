@@ -15,6 +15,7 @@ import {
   openMembershipPrompt,
   openPasswordPrompt,
   openStaffConfirmPrompt,
+  resolvePasswordPrompt,
   type GateAnswer,
 } from './prompts'
 
@@ -38,9 +39,13 @@ export const joinFailureText = (error: unknown) => failureText(error, '进入房
 
 /** The user's way into a room. */
 interface Way {
+  /** Also after another press for the same room: the seat that comes is the one they want. */
   isWanted: () => boolean
-  /** Whether it is still wanted once they have ended what they began while the server was slow. */
-  isClear: () => Promise<boolean>
+  /**
+   * Whether this is still the newest press once they have ended what they began while the server was slow. Before a
+   * question that includes words `anywhere`.
+   */
+  isClear: (anywhere?: boolean) => Promise<boolean>
 }
 
 /** Joins at once, and turns a refusal into the question that may lift it. */
@@ -48,7 +53,7 @@ async function joinOrAsk(room: RoomDetail, password: string, way: Way): Promise<
   try {
     return await joinRoomWithPassword(room.id, password, way.isWanted)
   } catch (error) {
-    if (isAbort(error) || !(await way.isClear())) return null
+    if (isAbort(error) || !(await way.isClear(true))) return null
     const message = joinFailureText(error)
     if (isClubStaffConfirmationRequired(error)) return openStaffConfirmPrompt(room, message, password)
     const gate = membershipGateFromError(room, error)
@@ -68,6 +73,8 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
   if (!room || room.notice != null || room.status === 'closed') return true
 
   const gate = membershipPrecheck(room)
+  const asksFirst = gate || (room.has_password && !password)
+  if (asksFirst && !(await way.isClear(true))) return false
   let answer: GateAnswer
   if (gate) answer = await openMembershipPrompt(room, gate, { password })
   else if (room.has_password)
@@ -76,13 +83,19 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
   // Nothing to ask: the room's page joins.
   else return true
 
-  if (answer) storeRoomDetail(answer)
+  if (answer) {
+    storeRoomDetail(answer)
+    // A second press, where no password came along, may have asked for it meanwhile.
+    resolvePasswordPrompt(answer)
+  }
   return answer !== null
 }
 
 /** Whether the user may go on to a room's page; first asks for whatever the room needs of them. */
 export async function gateRoomEntry(roomId: number, password = ''): Promise<boolean> {
   const { activeRoom } = useActiveRoom()
+  // A question about the room they wanted before would open over the one they have.
+  if (activeRoom.value) abandonRoomEntry()
   if (activeRoom.value?.id === roomId) wantSeat(roomId)
   if (!Number.isInteger(roomId) || roomId <= 0 || activeRoom.value) return true
   const run = { roomId }
@@ -98,8 +111,9 @@ export async function gateRoomEntry(roomId: number, password = ''): Promise<bool
     clearCancelledJoin(roomId)
     dropOtherRoomsPrompt(roomId)
     const taskEnded = noteTask()
-    const isWanted = () => newestRun.value === run
-    const isClear = () => taskEnded(isWanted).then(isWanted)
+    const isWanted = () => gatedRoomId.value === roomId
+    const isNewest = () => newestRun.value === run
+    const isClear = (anywhere?: boolean) => taskEnded(isNewest, anywhere).then(isNewest)
     if (!(await decide(roomId, password, { isWanted, isClear }))) return false
     wantSeat(roomId)
     await isClear()

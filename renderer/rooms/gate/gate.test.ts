@@ -6,7 +6,7 @@ import { useAccount } from '../../core/data'
 import { ConnectionError } from '../../core/request'
 import { cachedRef } from '../../core/resources'
 import { usePaymentRunning } from '../../membership/payment-running'
-import { cancelJoinAttempt, cancelledJoinRoomId, setActiveRoom } from '../../seat'
+import { cancelJoinAttempt, cancelledJoinRoomId, setActiveRoom, whileExiting } from '../../seat'
 import * as gate from '.'
 import { passwordToStaffConfirm } from './prompts'
 import {
@@ -109,6 +109,33 @@ test('a late room waits for words on the page, but not for a search, in which a 
   main.remove()
 })
 
+test.each([
+  [
+    'the question for a password waits for a sentence in the chat',
+    { has_password: true },
+    '马上来',
+    false,
+    false,
+  ],
+  ['and so does that for the staff’s word', { event_id: 3 }, '马上来', false, false],
+  ['but not for words that were left there before', { has_password: true }, '马上', true, false],
+  ['a page leaves a sentence alone, and opens', {}, '马上来', false, true],
+])('%s', async (_case, room, words, asks, opens) => {
+  join.mockRejectedValue(refusal('club_staff_confirmation_required'))
+  const isAsked = () => Boolean(gate.passwordPrompt.value ?? gate.staffConfirmPrompt.value)
+  const box = document.body.appendChild(document.createElement('textarea'))
+  box.value = '马上'
+  box.focus()
+  const { slow, entered } = await enterSlowly()
+  box.value = words
+  slow.resolve(aRoom(room))
+  await pass(10_000)
+  expect([isAsked(), entered.mock.calls]).toEqual([asks, opens ? [[true]] : []])
+  box.remove()
+  await pass(500)
+  expect(isAsked()).toBe(!opens)
+})
+
 const club = { club_id: CLUB }
 test.each([
   ['lobby, a member', {}, [{}], undefined],
@@ -199,12 +226,20 @@ test('the room clicked last wins: over an open question, and over a slower answe
   expect(gate.passwordPrompt.value?.room.id).toBe(8)
 })
 
-test.each([{ has_password: true }, { event_id: 3 }])(
-  'a room with %o that answers after the user has gone elsewhere neither asks nor seats them',
-  async (room) => {
+function openOwnRoom() {
+  setActiveRoom({ id: 9, title: '九号' })
+  void gate.gateRoomEntry(9)
+}
+test.each([
+  [{ has_password: true }, 'gone elsewhere', gate.abandonRoomEntry],
+  [{ event_id: 3 }, 'gone elsewhere', gate.abandonRoomEntry],
+  [{ has_password: true }, 'opened a room of their own', openOwnRoom],
+])(
+  'a room with %o that answers after the user has %s neither asks nor seats them',
+  async (room, _case, turnAway) => {
     const slow = holdNext(load)
     void gate.gateRoomEntry(7)
-    gate.abandonRoomEntry()
+    turnAway()
     slow.resolve(aRoom(room))
     await pass()
     expect([gate.passwordPrompt.value, join.mock.calls]).toEqual([null, []])
@@ -263,6 +298,39 @@ describe('a seat that comes after the user', () => {
     await pass()
     expect([run.passed, leave.mock.calls, useAccount().currentActiveRoom?.id]).toEqual([false, left, room])
   })
+})
+
+test('a seat that comes between two presses for the same room is kept', async () => {
+  const leave = vi.spyOn(roomApi, 'playerRoomLeaveRoom')
+  const reply = holdNext(join)
+  await enter({ event_id: 3 })
+  const slow = holdNext(load)
+  const second = gate.gateRoomEntry(7)
+  reply.resolve(aRoom())
+  await pass()
+  expect([leave.mock.calls, useAccount().currentActiveRoom?.id]).toEqual([[], 7])
+  slow.resolve(aRoom({ notice: '' }))
+  expect(await second).toBe(true)
+})
+
+test('a seat that comes for a press with the password answers the next press, which is asked for it', async () => {
+  const reply = holdNext(join)
+  await enter({ has_password: true }, '88')
+  const second = await enter({ has_password: true })
+  expect(gate.passwordPrompt.value).not.toBeNull()
+  reply.resolve(aRoom())
+  await pass()
+  expect([gate.passwordPrompt.value, second.passed]).toEqual([null, true])
+})
+
+test('a room is joined only once the user is out of the last one', async () => {
+  let end = () => {}
+  void whileExiting(() => new Promise<void>((resolve) => (end = resolve)))
+  await enter({ event_id: 3 })
+  expect(join).not.toHaveBeenCalled()
+  end()
+  await pass()
+  expect(join).toHaveBeenCalledOnce()
 })
 
 test('the next room is joined once the seat of the one given up is back at the server', async () => {

@@ -5,7 +5,7 @@ import { accountSignal, onAccountReset } from '../../core/data'
 import { accountSwitched } from '../../core/request'
 import { cachedRef } from '../../core/resources'
 import { refreshMe } from '../../core/session'
-import { clearActiveRoom, joinCancelled, setActiveRoom } from '../../seat'
+import { clearActiveRoom, exitSettled, joinCancelled, setActiveRoom } from '../../seat'
 import { resolveStaffConfirmPrompt, staffConfirmPrompt } from './prompts'
 
 /** The last accepted password of each room. */
@@ -40,7 +40,8 @@ onAccountReset(() => joins.clear())
  * the next one, and they couldn't even leave the first.
  */
 export async function otherSeatsReturned(roomId: number): Promise<void> {
-  await Promise.allSettled([...joins].map(([other, join]) => other.roomId !== roomId && join))
+  const others = [...joins].map(([other, join]) => other.roomId !== roomId && join)
+  await Promise.allSettled([exitSettled(), ...others])
 }
 
 type SeatWishes = [isWanted: () => boolean, password?: string, staffConfirmed?: true]
