@@ -194,7 +194,8 @@ test('a link leads to its room; an unknown code says so, and giving up at the ga
   await expectToSitIn(OPEN_ROOM)
 })
 
-test('a copied boarding code shows its room and brings its password along', async () => {
+test('a copied boarding code shows its room, wherever the cursor stands, and brings its password along', async () => {
+  await page.getByRole('searchbox', { name: '搜索房间' }).fill('开黑')
   await client.desktop.setClipboardText('来玩 [[vsl:MMFAN8:8888]]')
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await dialog('是否加入房间').getByText('房间号 MMFAN8 · 野球场 · 需要密码').waitFor()

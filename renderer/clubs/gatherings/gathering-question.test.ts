@@ -91,8 +91,11 @@ test('a sign-up is sent once, may be repeated after a failure, and leads to the 
   expect([path(), resolve.mock.calls, joinCodePrompt.value]).toEqual(['/clubs?club=1', [[false]], null])
 })
 
-test('the question waits for a dialog that has come first', async () => {
+test('the question waits for a dialog that has come first, but not for words that were left unsent', async () => {
   shop.answers[LIST] = listed()
+  const box = document.body.appendChild(document.createElement('textarea'))
+  box.value = '开黑'
+  box.focus()
   const other = document.body.appendChild(document.createElement('dialog'))
   await open()
   expect(text()).toBe('')
@@ -101,4 +104,5 @@ test('the question waits for a dialog that has come first', async () => {
   await vi.dynamicImportSettled()
   await pass()
   expect(text()).toContain('是否报名组局')
+  box.remove()
 })

@@ -2,7 +2,8 @@ import { shallowRef } from 'vue'
 import type { Router } from 'vue-router'
 import type { JoinCode } from '../../../bridge'
 import { bridge } from '../../core/bridge'
-import { userIsFree } from '../../ui'
+import { isPageCovered } from '../../navigation'
+import { noteReturns, userIsBack } from '../../ui'
 
 type JoinCodePrompt = JoinCode & { resolve: (join: boolean) => void }
 
@@ -19,12 +20,17 @@ export function resolveJoinCodePrompt(join: boolean): void {
 export function watchClipboardJoinCode(router: Router): () => void {
   const end = new AbortController()
   let checking = false
+  noteReturns(end.signal)
 
-  async function offer() {
-    // The press that brought the window back has its effect first, which may be a dialog.
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    // Taking a code empties the clipboard, and whoever is writing may want to paste it.
-    await userIsFree(end.signal)
+  async function offer(delay: number) {
+    do {
+      // The press that brought the window back has its effect first, which may be a dialog.
+      await new Promise((resolve) => setTimeout(resolve, delay))
+      // Taking a code empties the clipboard, and whoever is writing may want to paste it.
+      await userIsBack(end.signal)
+      delay = 500
+      // Behind the chat nobody would see the question.
+    } while (isPageCovered() && !end.signal.aborted)
     if (end.signal.aborted) return
     const code = await bridge().app.takeJoinCode()
     if (!code || end.signal.aborted) return
@@ -34,11 +40,11 @@ export function watchClipboardJoinCode(router: Router): () => void {
     await router.push({ name: 'join', params: { code: code.roomCode }, query })
   }
 
-  async function check() {
+  async function check(focus?: Event) {
     if (checking) return
     checking = true
     // The user asked for nothing, so there is nothing to tell them of a failure.
-    await offer().catch(() => {})
+    await offer(focus ? 500 : 0).catch(() => {})
     checking = false
   }
 

@@ -8,6 +8,7 @@ import { useAccount } from '../../core/data'
 import { control, text } from '../../login/as-user.fixture'
 import { aRoom, becomeStaff, CLUB, holdNext, pass, refusal, useTestPage } from '../gate/rooms.fixture'
 import { joinCodePrompt, resolveJoinCodePrompt, watchClipboardJoinCode } from '.'
+import JoinCodeDialog from './JoinCodeDialog.vue'
 import JoinView from './JoinView.vue'
 import { previewFacts, previewStatus } from './preview-texts'
 import RoomCodeQuestion from './RoomCodeQuestion.vue'
@@ -120,6 +121,50 @@ test.each<[JoinCode, boolean, string]>([
   stop()
   await focus()
   expect(joinCodePrompt.value).toBeNull()
+})
+
+test.each<[string, (main: HTMLElement) => unknown, number]>([
+  ['taken from who has just come back', () => {}, 1],
+  ['left to who goes on writing', (main) => main.dispatchEvent(new KeyboardEvent('keydown')), 0],
+  ['left alone while the chat covers the page', (main) => main.toggleAttribute('inert'), 0],
+])('with the cursor behind unsent words, a copied code is %s', async (_case, meanwhile, taken) => {
+  const takeJoinCode = vi.fn().mockResolvedValue(null)
+  vi.stubGlobal('vostrala', { app: { takeJoinCode } })
+  const stop = watchClipboardJoinCode(page.router)
+  await pass()
+  takeJoinCode.mockClear()
+
+  const main = document.body.appendChild(document.createElement('main'))
+  main.innerHTML = '<textarea>开黑</textarea>'
+  main.querySelector('textarea')!.focus()
+  window.dispatchEvent(new Event('focus'))
+  meanwhile(main)
+  await pass(10_000)
+  expect(takeJoinCode).toHaveBeenCalledTimes(taken)
+  main.remove()
+  await pass(4000)
+  expect(takeJoinCode).toHaveBeenCalledOnce()
+  stop()
+})
+
+test('after a message, one pause is waited for: the question comes as soon as its code is taken', async () => {
+  const code: JoinCode = { kind: 'room', roomCode: 'ABCD', password: '' }
+  vi.stubGlobal('vostrala', {
+    app: { takeJoinCode: vi.fn().mockResolvedValueOnce(null).mockResolvedValue(code) },
+  })
+  page.show(() => () => h(JoinCodeDialog))
+  const stop = watchClipboardJoinCode(page.router)
+  await pass()
+  const box = document.body.appendChild(document.createElement('textarea'))
+  box.focus()
+  window.dispatchEvent(new Event('focus'))
+  box.dispatchEvent(new KeyboardEvent('keydown'))
+  await pass(4000)
+  await vi.dynamicImportSettled()
+  await pass(500)
+  expect(text()).toContain('是否加入房间')
+  box.remove()
+  stop()
 })
 
 test.each([
