@@ -293,8 +293,9 @@ test('long lists come in pages, a page that fails says so, and the last room can
   // Fifty blurred covers are slow to draw on a machine without a graphics card.
   await button('列表布局').click()
   for (let count = 1; count <= 45; count += 1) openRoom({ title: `${count} 号车` })
-  await resizeForTest(380)
   await page.reload()
+  // After the reload, which may give the page the size of its window back.
+  await resizeForTest(380)
   await expect.poll(titles).toHaveLength(50)
   const firstPage = await titles()
 
