@@ -32,7 +32,7 @@ const PAUSE_MS = 3000
  * Resolves when the user has time for what they didn't ask for. While `mayWrite` says no, the cursor behind some words
  * is no sentence that goes on.
  */
-export async function userIsFree(signal: AbortSignal, mayWrite = () => true): Promise<void> {
+async function userIsFree(signal: AbortSignal, mayWrite = () => true): Promise<void> {
   let lastBusy = Date.now()
   while (!signal.aborted) {
     const writes = mayWrite()

@@ -42,15 +42,7 @@ export { default as QrCode } from './QrCode.vue'
 export { default as WindowButton } from './WindowButton.vue'
 export { default as WindowMaximizeButton } from './WindowMaximizeButton.vue'
 
-export {
-  isTourOpen,
-  isUserOccupied,
-  noteReturns,
-  noteTask,
-  userIsBack,
-  userIsFree,
-  useUnasked,
-} from './attention'
+export { isTourOpen, isUserOccupied, noteReturns, noteTask, userIsBack, useUnasked } from './attention'
 export { backdropDismiss } from './backdrop-dismiss'
 export { useCopied } from './copied'
 export { useImageCrop } from './crop/image-crop'
