@@ -9,7 +9,14 @@ import { viewErrorHandler } from '../core/errors'
 import { runPreferenceMigrations } from '../core/preference-migrations'
 import { ensureSession } from '../core/session'
 import { LoginView } from '../login'
-import { markFileChoice, overflowTitle, returnLostFocus, tooltip, windowVisible } from '../ui'
+import {
+  dropStrayClicks,
+  markFileChoice,
+  overflowTitle,
+  returnLostFocus,
+  tooltip,
+  windowVisible,
+} from '../ui'
 import App from './App.vue'
 import { blockStrayDrags } from './drag-blocker'
 import { appRouter } from './router'
@@ -19,6 +26,7 @@ runPreferenceMigrations()
 const app = createApp(App)
 app.config.errorHandler = viewErrorHandler
 blockStrayDrags()
+dropStrayClicks()
 returnLostFocus()
 markFileChoice()
 app.directive('overflow-title', overflowTitle).directive('tooltip', tooltip)

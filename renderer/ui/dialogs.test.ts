@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { teachingScopeKey } from '../teaching'
 import AppDialog from './AppDialog.vue'
 import ConfirmDialog from './ConfirmDialog.vue'
+import { dropStrayClicks } from './stray-presses'
 
 const global = { stubs: { teleport: true } }
 
@@ -35,14 +36,47 @@ test('the end of a double click and a held Enter press nothing that has come bet
   const onClose = vi.fn()
   const dialog = mount(AppDialog, { props: { onClose }, attachTo: document.body, global })
   const close = dialog.get('[aria-label="关闭"]')
-  await close.trigger('click', { detail: 2 })
+  const option = dialog.get('dialog').element.appendChild(document.createElement('div'))
+  const onPage = document.body.appendChild(document.createElement('button'))
+  const stop = dropStrayClicks()
+  /** The first half presses one element, and the second finds another in its place. */
+  function doubleClick(first: Element, second: Element) {
+    for (const [type, element, detail] of [
+      ['mousedown', first, 1],
+      ['mousedown', second, 2],
+      ['click', second, 2],
+    ] as const)
+      element.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))
+  }
+  doubleClick(onPage, close.element)
+  option.addEventListener('mousedown', () => option.remove())
+  doubleClick(option, close.element)
   expect(onClose).not.toHaveBeenCalled()
+  doubleClick(close.element, close.element)
+  expect(onClose).toHaveBeenCalledOnce()
+
+  const label = document.body.appendChild(document.createElement('label'))
+  label.innerHTML = '<input type="checkbox"><span></span>'
+  const [tick, words] = [...label.children] as [HTMLInputElement, HTMLElement]
+  doubleClick(words, tick)
+  expect(tick.checked).toBe(true)
+
+  // Somebody clicks a disabled button until it is enabled. The browser counts these clicks, but raises no `mousedown`.
+  const onPress = vi.fn()
+  onPage.onclick = onPress
+  const later = { value: performance.now() + 2000 }
+  for (const type of ['mousedown', 'click']) {
+    const event = new MouseEvent(type, { detail: 9, bubbles: true, cancelable: true })
+    onPage.dispatchEvent(Object.defineProperty(event, 'timeStamp', later))
+  }
+  expect(onPress).toHaveBeenCalledOnce()
+  stop()
+
   const held = new KeyboardEvent('keydown', { key: 'Enter', repeat: true, bubbles: true, cancelable: true })
   close.element.dispatchEvent(held)
   expect(held.defaultPrevented).toBe(true)
-  await close.trigger('click', { detail: 1 })
-  await close.trigger('click', { detail: 2 })
-  expect(onClose).toHaveBeenCalledTimes(2)
+  onPage.remove()
+  label.remove()
 })
 
 test('a confirmation runs once at a time, says why it failed, and closes when it succeeds', async () => {

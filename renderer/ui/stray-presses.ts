@@ -7,26 +7,50 @@ import type { ObjectDirective } from 'vue'
 export const isSecondHalf = ({ detail: clicks }: MouseEvent): boolean => clicks > 1
 
 /**
- * Drops what was meant for the step before: the second half of a double click, and an Enter that is still held down.
- * Neither may close, answer or buy what the user hasn't read yet.
+ * Returns the control that a press uses, or null for text and empty places: two clicks still select a word. A checkbox and
+ * its label count as one control, since a click on the label is repeated on the checkbox. A dialog is a control, too,
+ * because a click beside it closes it.
  */
-export const dropStrayPresses: ObjectDirective<HTMLElement> = {
-  mounted(element) {
-    /** Where the present series of clicks began. */
-    let first: Element | undefined
-    function onClick(event: MouseEvent) {
-      const target = event.target as Element
-      if (event.detail < 2) first = target.closest('button') ?? target
-      else if (!first?.isConnected) {
-        event.preventDefault()
-        event.stopImmediatePropagation()
-      }
+const controlOf = ({ target }: Event) =>
+  (target as Element).closest('a, button, label, :not(label) > input, [role=option], dialog')
+
+/**
+ * Drops the second half of a double click if it lands on another control than the first half. That control has appeared
+ * under the pointer in between: pressing it could join, answer or buy what the user hasn't read. Returns a function that
+ * ends this.
+ */
+export function dropStrayClicks(): () => void {
+  const end = new AbortController()
+  const { signal } = end
+  /** What the first click of the present series has pressed. Undefined if the page hasn't seen that press. */
+  let first: Element | null | undefined
+  let pressedAt = 0
+  function onPress(event: MouseEvent) {
+    const control = controlOf(event)
+    // `click` would be too late: a menu closes before it, so an option never gets one.
+    if (event.type === 'mousedown') {
+      // No double click takes so long: the presses between were on a disabled control, which raises no `mousedown`.
+      const isLate = event.timeStamp - pressedAt > 1000
+      if (event.detail < 2 || first === undefined || isLate) first = control
+      pressedAt = event.timeStamp
     }
-    function onKey(event: KeyboardEvent) {
+    if (event.detail < 2 || control === first) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  for (const type of ['mousedown', 'click', 'dblclick'] as const)
+    document.addEventListener(type, onPress, { signal, capture: true })
+  // On a Mac the page doesn't see the click that brings the window to the front, but the next click counts as the second.
+  window.addEventListener('blur', () => (first = undefined), { signal })
+  return () => end.abort()
+}
+
+/** Ignores an Enter that is still held down: it was meant for the previous step, and could answer or buy in this one. */
+export const dropHeldEnter: ObjectDirective<HTMLElement> = {
+  mounted(element) {
+    element.addEventListener('keydown', (event) => {
       const writes = event.target instanceof HTMLTextAreaElement
       if (event.key === 'Enter' && event.repeat && !writes) event.preventDefault()
-    }
-    element.addEventListener('click', onClick, true)
-    element.addEventListener('keydown', onKey)
+    })
   },
 }
