@@ -185,3 +185,17 @@ test('another club begins at its top, and the title bar lies flat again', async 
   await button('萤火联机社').click()
   await raised.waitFor({ state: 'detached' })
 })
+
+test('what the keyboard goes back to stands clear of the title bar', async () => {
+  await page.setViewportSize({ width: 1000, height: 620 })
+  await page.getByRole('link', { name: '俱乐部', exact: true }).click()
+  await button('萤火联机社').click()
+  await button('俱乐部手册').waitFor()
+  await page.locator('.club-content').evaluate((content) => content.scrollTo(0, content.scrollHeight))
+  const isSeen = await button('俱乐部手册').evaluate((element) => {
+    element.focus()
+    const { left, top } = element.getBoundingClientRect()
+    return element.contains(document.elementFromPoint(left + 4, top + 4))
+  })
+  expect(isSeen).toBe(true)
+})

@@ -42,7 +42,8 @@ function open(anchor: HTMLElement, text: string) {
   close()
   description = anchor.getAttribute('aria-describedby')
   anchor.style.setProperty('anchor-name', ANCHOR_NAME)
-  anchor.setAttribute('aria-describedby', TOOLTIP_ID)
+  // A screen reader would read the name twice if the tooltip only repeats it.
+  if (text !== anchor.ariaLabel) anchor.setAttribute('aria-describedby', TOOLTIP_ID)
   Object.assign(appTooltipState, { anchor, text, open: true })
 }
 

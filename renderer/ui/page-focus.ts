@@ -1,0 +1,20 @@
+const release = ({ currentTarget }: Event) => (currentTarget as Element).removeAttribute('tabindex')
+
+/**
+ * Called when the focused control may be gone with its page or dialog. The focus then goes to the start of `region`:
+ * from nowhere, Tab would begin at the window's own buttons, and a screen reader would say nothing.
+ */
+export function keepFocusIn(region = document.querySelector<HTMLElement>('main')): void {
+  const focused = document.activeElement
+  // A dialog that closes keeps the focus for a moment if it can't give it back.
+  const isLost = focused === document.body || focused?.closest('dialog:not([open])')
+  if (!region || !isLost) return
+  if (!region.hasAttribute('tabindex')) {
+    region.tabIndex = -1
+    // With a `tabindex`, the region would take the focus at each click on its text. Tab would then begin at the region's
+    // start instead of at the click, and keys wouldn't scroll what was clicked.
+    for (const end of ['blur', 'pointerdown'])
+      region.addEventListener(end, release, { once: true, capture: true })
+  }
+  region.focus({ preventScroll: true })
+}
