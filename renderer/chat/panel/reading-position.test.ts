@@ -86,6 +86,22 @@ test.each(['selectionchange', 'copy', 'blur', 'click'])(
   },
 )
 
+test('a button that the reader points at stays in place, as does the next one on the way to it', async () => {
+  await open(50)
+  const aimed = stream().appendChild(document.createElement('button'))
+  aimed.className = 'app-button'
+  // This page has no pointer.
+  vi.spyOn(aimed, 'matches').mockReturnValue(true)
+  aimed.dispatchEvent(new Event('pointermove', { bubbles: true }))
+  await receive(message(51))
+  expect([placeOf(50), !!button('回到最新')]).toEqual([VIEW - ROW, true])
+  stream().dispatchEvent(new Event('pointermove'))
+  await pass(900)
+  expect(placeOf(50)).toBe(VIEW - ROW)
+  await pass(100)
+  expect([placeOf(51), button('回到最新')]).toEqual([VIEW - ROW, undefined])
+})
+
 test('a message that is taken back while words are selected leaves no way back to where the reader is', async () => {
   await open(50)
   getSelection()!.selectAllChildren(stream())

@@ -46,9 +46,13 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   let anchor: { row: HTMLElement; offset: number } | undefined
   /** A selection stays long after its use: it counts until it is copied, or the reader turns to something else. */
   let selecting = false
+  /**
+   * The button that the reader has moved the pointer to. The stream holds still while the pointer is there: a new
+   * invitation would move its button under the pointer, and the click would lead into another room.
+   */
+  let aimed: Element | null = null
 
-  /** The reader selects words or presses something, which must not go from under the pointer. */
-  const isHeld = (element: HTMLElement) => element.matches(':active') || selecting
+  const isHeld = (element: HTMLElement) => element.matches(':active') || selecting || aimed?.matches(':hover')
   const follows = (element: HTMLElement) => following && !stream.hasNewer() && !isHeld(element)
 
   function noteAnchor(element: HTMLElement) {
@@ -83,8 +87,9 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   const scrollToBottom = () => nextTick(toBottom)
 
   function trackScroll(element: HTMLElement) {
-    // A row that shrinks and grows within one frame pulls the offset up, which looks like the reader's scrolling.
-    if (endOf(element) !== lastEnd && follows(element)) return toBottom()
+    // A row that shrinks and grows within one frame pulls the offset up, which looks like the reader's scrolling. While
+    // new messages wait below the view, the end has changed too, but then the reader does scroll.
+    if (endOf(element) !== lastEnd && !showJumpToLatest.value && follows(element)) return toBottom()
     // Scroll events come before the resize observer's news of the same frame.
     if (!following) holdAnchor(element)
     noteAnchor(element)
@@ -141,10 +146,20 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
         element.contains(target as Node) ? catchUp() : noteSelection(false)
       document.addEventListener('click', onClick, { signal })
       document.addEventListener('selectionchange', () => noteSelection(true), { signal })
+      let rest: ReturnType<typeof setTimeout> | undefined
+      // `pointerover` also fires when rows move under a resting pointer, so it can't be used here.
+      const onMove = ({ target }: Event) => {
+        aimed = (target as Element).closest('.app-button')
+        clearTimeout(rest)
+        // The pointer may be on its way to the next button, which must not move either.
+        if (showJumpToLatest.value) rest = setTimeout(catchUp, 1000)
+      }
+      element.addEventListener('pointermove', onMove, { signal })
       element.addEventListener('pointerleave', () => noteSelection(false), { signal })
       for (const end of ['copy', 'contextmenu', 'blur'])
         window.addEventListener(end, () => noteSelection(false), { signal })
       onCleanup(() => {
+        clearTimeout(rest)
         observer.disconnect()
         listening.abort()
       })

@@ -34,6 +34,16 @@ test('a screen reader hears what others write from now on, and no older page', a
   expect(heard.map((row) => row.get('.content').text())).toEqual(['第4句'])
 })
 
+test("a message under another one's client id leaves nothing behind", async () => {
+  const own = { sender_user_id: ME, client_msg_id: 'a' }
+  const panel = await showPanel({ items: [message(3, own)] })
+  await receive(message(4, { client_msg_id: 'a' }))
+  useChat().merge(5, [message(1), message(2)])
+  await receive(message(5))
+  await panel.setProps({ conversationId: 6 })
+  expect(panel.findAll('[data-key]')).toEqual([])
+})
+
 test('a message that stands open overnight gets its date', async () => {
   const time = (await showPanel({ items: [message(1)] })).get('time')
   expect(time.text()).toMatch(/^\d\d:\d\d$/)

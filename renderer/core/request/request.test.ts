@@ -78,6 +78,12 @@ test.each(['\u202e', '\\u202e'])('a title with a "%s" turns no words after it', 
   expect(await apiRequest('/rooms')).toEqual({ items: [{ title: '甲乙', notice: '\u202e' }] })
 })
 
+test('a name in which nothing can be seen counts as none; the signs inside an emoji stay', async () => {
+  const names = ['\u3164', '\\u200b', '\u2800 \u200e', '👨‍👩‍👧 ❤️']
+  server.mockResolvedValue(json(`[${names.map((name) => `{"nickname":"${name}"}`)}]`))
+  expect(await apiRequest('/players')).toEqual(['', '', '', '👨‍👩‍👧 ❤️'].map((nickname) => ({ nickname })))
+})
+
 describe('a change of account', () => {
   test('ends what is on its way, before the new token is held', async () => {
     // This server answers although the request was aborted; its answer belongs to nobody any more.
@@ -127,10 +133,13 @@ test('a throttled call fails at once until its time has come, others go out', as
   vi.advanceTimersByTime(30_000)
   await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
 
-  server.mockImplementationOnce(async () => refusal(503, 'down', '', { 'Retry-After': '60' }))
-  await apiRequest('/rooms').catch(() => {})
-  await setToken('B')
-  await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
+  const released = [() => setToken('B'), () => vi.setSystemTime(Date.now() - 3_600_000)]
+  for (const release of released) {
+    server.mockImplementationOnce(async () => refusal(503, 'down', '', { 'Retry-After': '60' }))
+    await apiRequest('/rooms').catch(() => {})
+    await release()
+    await expect(apiRequest('/rooms')).resolves.toEqual({ ok: true })
+  }
 })
 
 test.each([

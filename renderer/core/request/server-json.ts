@@ -1,11 +1,21 @@
 /** Signs that turn the direction of writing. */
 const turns = /[\u202a-\u202e\u2066-\u2069]/g
+/** A text in which nothing can be seen. */
+const blank = /^[\s\u2800\p{Default_Ignorable_Code_Point}]+$/u
+const hasTurnOrBlank =
+  /[\u202a-\u202e\u2066-\u2069]|\\u20[26]|"(?:[\s\u2800\p{Default_Ignorable_Code_Point}]|\\u[\da-fA-F]{4})+"/u
 
-/** Without those signs in names and titles, which strangers choose: the client's own words after them would turn, too. */
+/**
+ * Parses what the server sends. Strangers choose names and titles: a sign that turns the direction of writing would turn
+ * the client's own words after the name, too, and a blank name could be neither read nor clicked. The signs are left out,
+ * and a blank name becomes an empty one, for which views show "玩家".
+ */
 export const parseServerJson = (text: string): unknown =>
-  // Few texts have one, raw or escaped, and looking at each value takes time.
-  /[\u202a-\u202e\u2066-\u2069]|\\u20[26]/i.test(text)
+  // Looking at each value takes time, and few texts need it.
+  hasTurnOrBlank.test(text)
     ? JSON.parse(text, (key, value) =>
-        /(name|title)$/.test(key) && typeof value === 'string' ? value.replace(turns, '') : value,
+        /(name|title)$/.test(key) && typeof value === 'string'
+          ? value.replace(turns, '').replace(blank, '')
+          : value,
       )
     : JSON.parse(text)

@@ -1,12 +1,14 @@
 import type { ApiError } from '@vostrala/api/error'
 
 const LIMIT = 128
-const throttleMap = new Map<string, ApiError>()
+const throttleMap = new Map<string, { refusal: ApiError; since: number }>()
 
 /** The refusal that still holds for this call, so that it fails without a request. */
 export function throttled(key: string): ApiError | undefined {
-  const refusal = throttleMap.get(key)
-  if (refusal && refusal.retryAt > Date.now()) return refusal
+  const held = throttleMap.get(key)
+  const now = Date.now()
+  // If the system clock has been set back since, the refusal would hold for that much longer.
+  if (held && held.since <= now && held.refusal.retryAt > now) return held.refusal
   throttleMap.delete(key)
 }
 
@@ -14,7 +16,7 @@ export function rememberThrottle(key: string, refusal: ApiError): void {
   if (refusal.retryAt <= Date.now()) return
   const oldest = throttleMap.keys().next()
   if (throttleMap.size >= LIMIT && !oldest.done) throttleMap.delete(oldest.value)
-  throttleMap.set(key, refusal)
+  throttleMap.set(key, { refusal, since: Date.now() })
 }
 
 export const clearThrottle = () => throttleMap.clear()

@@ -32,7 +32,8 @@ function playNext() {
 
 export function queueTeamSounds(sounds: TeamSound[]): void {
   if (!teamSoundsEnabled.value || teamSoundPreviewing.value) return
-  queue.push(...sounds)
+  // Each sound waits once at most: a player who joins and leaves a hundred times would be heard for minutes.
+  queue = [...new Set([...queue, ...sounds])]
   if (!playing) playNext()
 }
 
