@@ -70,6 +70,7 @@ export function createServices(profile: () => RuntimeProfile) {
     clientResources: clientResources(app.isPackaged),
     userData: directory(),
     apiOrigin: site.apiOrigin,
+    fetch,
   })
   const overlays = createOverlays({
     host: helper.helperManager,

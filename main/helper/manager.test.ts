@@ -153,7 +153,7 @@ test.each<[string, Partial<RepairResult>, object]>([
   [
     'is declined',
     { ok: false, cancelled: true, message: '没有授权' },
-    [{ message: '没有授权', fixable: false }],
+    [{ message: '没有授权', fixable: true }],
   ],
   ['fails', { ok: false, message: '修复失败' }, [{ message: '修复失败', fixable: true }]],
 ])('on Windows a missing service is repaired once; the repair %s', async (_case, result, findings) => {
@@ -173,17 +173,19 @@ test.each<[string, Partial<RepairResult>, object]>([
   expect(repair).toHaveBeenCalledOnce()
 })
 
-test('a user who declined the repair is not asked again for the same room', async () => {
-  const repair = vi.fn(async (): Promise<RepairResult> => ({
-    ok: false,
-    stage: 'elevation',
-    cancelled: true,
-  }))
-  const { manager } = manage({
-    platform: 'win32',
-    install: installed({ doConnect: async () => false, repair }),
+test.each([
+  ['was declined', { cancelled: true }, (manager: HelperManager) => manager.satisfy({}, () => {})],
+  ['failed', {}, (manager: HelperManager) => manager.satisfy({}, () => {})],
+  ['failed in the user’s own hands', {}, (manager: HelperManager) => manager.repairService()],
+])('after a repair that %s the room asks for no other by itself', async (_case, result, repairOnce) => {
+  const repair = vi.fn(async (): Promise<RepairResult> => ({ ok: false, stage: 'elevation', ...result }))
+  let isRunning = false
+  const install = (link: HelperLink): Installation => ({
+    doConnect: async () => isRunning && link.tryOpen(),
+    repair,
   })
-  await manager.satisfy({}, () => {})
+  const { manager } = manage({ platform: 'win32', install })
+  await repairOnce(manager)
   await expect(manager.satisfy({}, () => {})).resolves.toMatchObject([
     { message: '组网服务未运行，点击「修复组网服务」重新安装', fixable: true },
   ])
@@ -191,6 +193,19 @@ test('a user who declined the repair is not asked again for the same room', asyn
   manager.cancelPreparation()
   await manager.satisfy({}, () => {})
   expect(repair).toHaveBeenCalledTimes(2)
+
+  async function comeAndGo() {
+    isRunning = true
+    await manager.satisfy({}, () => {}).catch(() => {})
+    isRunning = false
+    await manager.satisfy({}, () => {})
+  }
+  // A service that breaks down at each request would bring the prompt back each time.
+  helper.script.fail('Satisfy', 'drop')
+  await comeAndGo()
+  expect(repair).toHaveBeenCalledTimes(2)
+  await comeAndGo()
+  expect(repair).toHaveBeenCalledTimes(3)
 })
 
 test("a cancel by the other network doesn't turn a helper that answers into one that is missing", async () => {

@@ -43,7 +43,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
   let connecting: { activating: boolean; done: Promise<boolean> } | null = null
   let repairing: Promise<RepairResult> | null = null
 
-  /** One connect at a time. Who may act on the system doesn't settle for the result of one that may not. */
+  /** One connect at a time. A caller that may start the service doesn't take the result of one that may not. */
   async function ensure(activate: boolean, budget?: number): Promise<boolean> {
     while (repairing || connecting) {
       if (repairing) {
@@ -124,7 +124,10 @@ export function createHelperManager(deps: HelperManagerDeps) {
       if (installation.isEnabled?.()) await ensure(true)
     },
 
-    repairService,
+    repairService(onProgress?: RepairProgress) {
+      preparation.noteRepair()
+      return repairService(onProgress)
+    },
 
     probeService: () => probeHelper(address, { version: appVersion, platform }),
 

@@ -1,5 +1,6 @@
 import type { OverlayFinding } from '../../bridge/records/overlay'
 import type { RepairResult } from '../../bridge/records/repair'
+import { errorCodeOf } from '../system/error-code'
 import { readFindings } from './findings'
 import type { Installation } from './installation'
 import type { HelperLink } from './link'
@@ -23,8 +24,8 @@ export function createPreparation(deps: Deps) {
   const { link, installation, ensure, unavailable } = deps
   let preparationProgress: ((text: string) => void) | null = null
   let preparationCancelled = false
-  /** A room tries again every few seconds, and the administrator prompt would come back each time. */
-  let repairDeclined = false
+  /** A room tries again every few seconds. With a repair each time, the administrator prompt would come back, too. */
+  let repairTried = false
   /** What the helper itself could not do before the user allows it. */
   let awaitingApproval: Record<string, unknown> | null = null
 
@@ -37,13 +38,12 @@ export function createPreparation(deps: Deps) {
   async function reachHelper(onProgress: (text: string) => void): Promise<OverlayFinding | null> {
     onProgress('正在连接组网服务')
     if (await ensure(true)) return null
-    if (!deps.repairsItself || preparationCancelled || repairDeclined || link.windowsReinstallRequired)
+    if (!deps.repairsItself || preparationCancelled || repairTried || link.windowsReinstallRequired)
       return unavailable()
     onProgress('正在修复组网服务')
-    const { ok, cancelled = false, message = unavailable().message } = await deps.repairService()
-    // A no that was meant for a room which is gone says nothing about the next one.
-    repairDeclined = cancelled && !preparationCancelled
-    if (!ok) return { code: 'helper_unavailable', severity: 'error', message, fixable: !cancelled }
+    repairTried = true
+    const { ok, message = unavailable().message } = await deps.repairService()
+    if (!ok) return { code: 'helper_unavailable', severity: 'error', message, fixable: true }
     return (await ensure(true)) ? null : unavailable()
   }
 
@@ -51,7 +51,7 @@ export function createPreparation(deps: Deps) {
     /** The room changes, is left, or the user asks for a repair. What the system has already begun runs to its end. */
     cancelPreparation() {
       preparationCancelled = true
-      repairDeclined = false
+      repairTried = false
       installation.cancelWait?.()
     },
 
@@ -62,7 +62,15 @@ export function createPreparation(deps: Deps) {
         const obstacle = await reachHelper(onProgress)
         if (obstacle) return [obstacle]
         onProgress('正在检查本机网络环境')
-        const findings = readFindings(await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT))
+        const findings = await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT).then(
+          (reply) => {
+            // The service works. If it fails later, another repair may help.
+            repairTried = false
+            return readFindings(reply)
+          },
+          // The service accepts connections but hangs. The user gets the finding that has the repair button.
+          (error: unknown) => (errorCodeOf(error) === 'ETIMEDOUT' ? [unavailable()] : Promise.reject(error)),
+        )
         awaitingApproval = findings.some(({ code }) => code === NEEDS_APPROVAL) ? requirements : null
         return findings
       } finally {
@@ -85,6 +93,11 @@ export function createPreparation(deps: Deps) {
     },
   } satisfies Partial<OverlayHost>
 
-  /** `onProgress` takes the helper's own words while it works. */
-  return { host, onProgress: (text: string) => preparationProgress?.(text) }
+  return {
+    host,
+    /** Called with each status text of the helper while it prepares the machine. */
+    onProgress: (text: string) => preparationProgress?.(text),
+    /** Called when the user starts a repair. If it fails, the room doesn't start the next one by itself. */
+    noteRepair: () => void (repairTried = true),
+  }
 }

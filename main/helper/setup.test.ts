@@ -13,6 +13,7 @@ const machine: Omit<ClientMachine, 'kind' | 'env'> = {
   clientResources: '/shell/resources',
   userData: '/data',
   apiOrigin: 'https://api.vostrala.com',
+  fetch,
 }
 
 test("an installed client never uses a developer's helper", async () => {

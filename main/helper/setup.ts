@@ -23,7 +23,7 @@ import { installerDownloadUrl } from './windows/downloads'
 import { mainEdition, secondEdition, type Edition } from './windows/editions'
 import { isInstallPathFailure } from './windows/install-path'
 import { createWindowsInstallation } from './windows/installation'
-import { bindSystemRepair, repairWindowsHelper } from './windows/repair'
+import { bindSystemRepair, repairWindowsHelper, type RepairMachine } from './windows/repair'
 import { systemInstallResourcesDir } from './windows/system-install'
 
 export interface ClientMachine {
@@ -39,6 +39,8 @@ export interface ClientMachine {
   clientResources: string
   userData: string
   apiOrigin: string
+  /** The shell's `fetch`, which uses the system's proxy and certificates. */
+  fetch: RepairMachine['fetch']
 }
 
 const isInstalled = (kind: ClientMachine['kind']) => kind === 'production' || kind === 'wandertuft'
@@ -71,7 +73,7 @@ export type HelperService = ReturnType<typeof createHelperService>
 
 /** The helper's side of the client for the machine that it runs on. One for the whole run. */
 export function createHelperService(machine: ClientMachine) {
-  const { kind, platform, arch, env, version, apiOrigin } = machine
+  const { kind, platform, arch, env, version, apiOrigin, fetch } = machine
   const run = runProcess
   const clock = systemClock
   const lifecycle = createHelperLifecycle()

@@ -124,6 +124,21 @@ test('a helper that waits for approval blocks the room until the user has grante
   expect(overlay.current().phase).toBe('online')
 })
 
+test('what stopped a try is shown during the next one, but not after a repair that worked', async () => {
+  const missing = finding('helper_unavailable')
+  const { overlay } = network({
+    satisfy: () => new Promise((resolve) => setTimeout(resolve, 3_000, [missing])),
+  })
+  overlay.want(roomTarget())
+  await seconds(10)
+  expect(overlay.current()).toMatchObject({ phase: 'preparing', diagnostics: [missing] })
+  const maintenance = overlay.beginMaintenance('repair')
+  await seconds(3)
+  const release = await maintenance
+  await release({ ok: true, stage: 'handshake' })
+  expect(overlay.current()).toMatchObject({ phase: 'preparing', diagnostics: [] })
+})
+
 test('a room that is left while the machine is prepared starts no core', async () => {
   const cancelPreparation = vi.fn()
   const { core, overlay, reports } = network({

@@ -88,6 +88,8 @@ export class ReconcileLoop extends OverlayMachine {
     this.history.event('maintenance_finished', { maintenance_id: id, operation_id: operationId, result })
     this.maintenance = null
     this.liftPauses()
+    // The next try must not show what the repair has mended.
+    if (ok) this.update({ diagnostics: [] })
     resetStatusRecovery(this)
     if (this.timer) void this.reconcile()
   }

@@ -97,6 +97,7 @@ async function liftBlocks(overlay: OverlayMachine, target: OverlayTarget): Promi
     if (isMissing || !isCurrent()) return false
   }
   overlay.liftPauses()
+  overlay.update({ diagnostics: [] })
   return true
 }
 

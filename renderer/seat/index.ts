@@ -55,7 +55,7 @@ export {
   networkTransportProto,
 } from './network-preferences'
 export { useOverlay } from './overlay-client'
-export { isRoomConnected, obstacleOf, publicOverlayState } from './overlay-state'
+export { isRoomConnected, obstacleOf, publicOverlayState, waitsForUser } from './overlay-state'
 export { effectiveForceRelay, markOverlayHost, requestRoomLease } from './overlay-target'
 export { overlayPhaseText, rungLabel } from './overlay-text'
 export {

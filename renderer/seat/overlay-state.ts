@@ -35,7 +35,13 @@ export const publicOverlayState = computed<OverlayState>(() => {
 
 /** What keeps the network down until the user has done something about it. */
 export const obstacleOf = ({ diagnostics }: OverlayState): OverlayFinding | undefined =>
-  diagnostics.find(({ severity }) => severity === 'error')
+  diagnostics.find((finding) => finding.severity === 'error' && isForUser(finding))
+
+/** Whether the main process has stopped trying until the user removes the obstacle. Other obstacles don't stop it. */
+export function waitsForUser(state: OverlayState): boolean {
+  const code = obstacleOf(state)?.code
+  return state.phase === 'failed' && (code === 'needs_system_approval' || code === 'backend_missing')
+}
 
 /** Whether games can use this room's network now. */
 export const isRoomConnected = ({ roomId, phase, virtualIp }: OverlayState, room: number): boolean =>

@@ -1,6 +1,7 @@
 import type { OverlayState } from '../../bridge'
 import { diagnosticsVisible } from '../core/diagnostics-mode'
 import { currentJoinAttempt } from './join-attempt'
+import { waitsForUser } from './overlay-state'
 
 const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
   preparing: '正在准备网络',
@@ -10,7 +11,9 @@ const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
 }
 
 /** How the room's network is doing; `seated` when the user is in the room. */
-export function overlayPhaseText({ errorClass, phase }: OverlayState, seated: boolean): string {
+export function overlayPhaseText(state: OverlayState, seated: boolean): string {
+  const { errorClass, phase } = state
+  if (waitsForUser(state)) return '等待你处理'
   if (errorClass === 'status_recovery_exhausted') return '自动恢复未成功，请重试'
   if (errorClass === 'status_recovering') return '连接状态异常，正在恢复'
   if (phaseTexts[phase]) return phaseTexts[phase]

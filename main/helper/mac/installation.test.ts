@@ -138,6 +138,7 @@ test('waits for the approval without asking the system again, and goes on once i
   system.status = DaemonStatus.Enabled
   helper.script.recover('Hello')
   await expect(current.approvalPending()).resolves.toBe(false)
+  await expect(current.repairService()).resolves.toMatchObject({ ok: true })
   await expect(current.satisfy({}, () => {})).resolves.toEqual([])
   expect(system.calls).toEqual(['register'])
 })

@@ -104,7 +104,8 @@ export function createMacRepair(link: HelperLink, mac: MacDaemon, deps: Deps) {
 
       begin('verify_service')
       if (!link.isMacDaemon) return fail('NATIVE_MODULE_UNAVAILABLE')
-      const changed = (await registration?.changed()) ?? false
+      // A pending registration is that of the app's current files: its daemon needs no replacement.
+      const changed = registration ? (await registration.changed()) && !(await registration.pending()) : false
       const status = mac.readDaemonStatus()
       if (mac.daemonApproval) return fail('REQUIRES_APPROVAL')
       link.forgetHelper()

@@ -13,7 +13,7 @@ import { systemComponents } from './system-install'
 interface Machine {
   run: ProcessRunner
   env: NodeJS.ProcessEnv
-  fetch: typeof fetch
+  fetch: (url: string, init: RequestInit) => Promise<Response>
 }
 
 interface SystemComponentsManifest {
@@ -53,13 +53,17 @@ function readManifest(value: unknown): SystemComponentsManifest {
 async function queryManifest(build: ClientBuild, machine: Machine): Promise<SystemComponentsManifest> {
   const url = systemComponentsUrl(build)
   if (!url) throw new Error('无效的系统组件恢复地址')
-  const reply = await machine.fetch(url, { signal: AbortSignal.timeout(15_000) })
+  const reply = await machine.fetch(url.href, { cache: 'no-store', signal: AbortSignal.timeout(15_000) })
   if (!reply.ok) throw new Error(`查询系统组件恢复包失败（HTTP ${reply.status}）`)
   return readManifest(await reply.json().catch(() => null))
 }
 
 async function download(manifest: SystemComponentsManifest, file: string, machine: Machine) {
-  const reply = await machine.fetch(manifest.download_url, { signal: AbortSignal.timeout(120_000) })
+  // A damaged copy in the shell's cache would be refused again at each try.
+  const reply = await machine.fetch(manifest.download_url, {
+    cache: 'no-store',
+    signal: AbortSignal.timeout(120_000),
+  })
   if (!reply.ok || !reply.body) throw new Error(`下载系统组件恢复包失败（HTTP ${reply.status}）`)
   const hash = createHash('sha256')
   const handle = await open(file, 'wx')
@@ -94,7 +98,7 @@ async function isProgram(file: string): Promise<boolean> {
   if (PROGRAM_NAME.test(file)) return true
   const handle = await retryLocked(() => open(file), PATIENT)
   try {
-    // So every library begins, and Windows loads one under any name.
+    // Every program and library begins with "MZ", and Windows loads a library whatever its file is called.
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(2), 0, 2, 0)
     return buffer.toString('latin1', 0, bytesRead) === 'MZ'
   } finally {
@@ -111,7 +115,7 @@ async function removeOtherPrograms(payload: string) {
     try {
       if (await isProgram(file)) await retryLocked(() => rm(file, { force: true }), PATIENT)
     } catch (error) {
-      throw new Error(`系统组件恢复包含有多余文件: ${entry.name}`, { cause: error })
+      throw new Error(`系统组件恢复包中有多余文件：${entry.name}`, { cause: error })
     }
   }
 }
@@ -134,10 +138,13 @@ async function checkSignatures(payload: string, { run, env }: Machine) {
   if (refused !== undefined) throw new Error(`签名校验未通过: ${refused}`)
 }
 
-/** The runtime words a broken connection in English, and the user gets to read this. */
+/** The shell words a broken connection in English, and the user gets to read this. */
 function inUserWords(error: unknown): never {
-  if ((error as Error).name === 'TimeoutError') throw new Error('网络请求超时', { cause: error })
-  throw error instanceof TypeError ? new Error('网络连接失败', { cause: error }) : error
+  const { name, message } = error as Error
+  // Nothing but the time limit aborts these requests.
+  if (name === 'TimeoutError' || name === 'AbortError') throw new Error('网络请求超时', { cause: error })
+  const isOffline = error instanceof TypeError || message.startsWith('net::')
+  throw isOffline ? new Error('网络连接失败', { cause: error }) : error
 }
 
 /** Fetches the helper and its companions anew, into a folder of their own; fails with a sentence for the user. */

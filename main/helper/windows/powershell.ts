@@ -42,4 +42,4 @@ export function runPowerShell(
 
 /** For the user: the system's own message would hold the whole encoded script. */
 export const powerShellFailure = ({ code, killed }: RunError) =>
-  new Error(killed ? 'PowerShell 执行超时' : `PowerShell 执行失败: ${code ?? '未知错误'}`)
+  new Error(killed ? 'PowerShell 执行超时' : `PowerShell 执行失败：${code ?? '未知错误'}`)

@@ -206,7 +206,9 @@ test.each<[string, Answers]>([
   ['签名校验未通过: HashMismatch', { signatures: { 'Packet.dll': 'HashMismatch' } }],
   ['下载系统组件恢复包失败（HTTP 404）', { download: async () => new Response('', { status: 404 }) }],
   ['网络连接失败', { download: () => fetch('http://127.0.0.1:1/') }],
+  ['网络连接失败', { download: () => Promise.reject(new Error('net::ERR_PROXY_CONNECTION_FAILED')) }],
   ['网络请求超时', { download: () => Promise.reject(new DOMException('', 'TimeoutError')) }],
+  ['网络请求超时', { download: () => Promise.reject(new DOMException('', 'AbortError')) }],
 ])('runs no components that fail with %s', async (reason, answers) => {
   await rm(helper)
   const result = await bindSystemRepair(createMachine(answers), build)(helper)

@@ -16,7 +16,7 @@ import { systemComponents } from './system-install'
 export interface RepairMachine {
   run: ProcessRunner
   env: NodeJS.ProcessEnv
-  fetch: typeof fetch
+  fetch: (url: string, init: RequestInit) => Promise<Response>
   traces: Pick<CommandTraces, 'spawnTracedHelperCommand'>
   /** Where the helper's installer tells what it does. */
   installLog?: string

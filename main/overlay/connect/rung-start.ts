@@ -84,7 +84,10 @@ export async function startRung(
     overlay.history.begin(roomId)
     overlay.attemptGeneration = overlay.targetGeneration
     overlay.attemptStartedAt = overlay.now()
-    overlay.update({ ...coreGone, ...place, phase: 'preparing', diagnostics: [] })
+    // The findings of the room's last try stay until this try gets further. Their repair button would else vanish and
+    // return with each try.
+    const diagnostics = overlay.state.roomId === roomId ? overlay.state.diagnostics : []
+    overlay.update({ ...coreGone, ...place, phase: 'preparing', diagnostics })
     const prepared = await prepareAttempt(overlay, target, backend, failedPhase, isCurrent)
     if (!prepared) return
     findings = prepared

@@ -43,7 +43,26 @@ test.each<[string, Partial<OverlayState>, boolean, string, string, string]>([
   ],
   ['degraded on the first way', { ...online, phase: 'degraded' }, false, 'warn', '返回房间', '10.0.0.2'],
   ['connecting', { phase: 'connecting' }, true, 'warn', '正在连接', '正在连接'],
-  ['failed', { phase: 'failed' }, true, 'bad', '正在恢复连接', '正在恢复连接'],
+  [
+    'failed, and tried again',
+    { phase: 'failed', errorClass: 'backend_missing' },
+    true,
+    'bad',
+    '正在恢复连接',
+    '正在恢复连接',
+  ],
+  [
+    'failed, until the user has done something',
+    {
+      phase: 'failed',
+      errorClass: 'backend_missing',
+      diagnostics: [{ code: 'backend_missing', severity: 'error', message: '', fixable: true }],
+    },
+    false,
+    'bad',
+    '等待你处理',
+    '等待你处理',
+  ],
   ['off, and about to be brought back', {}, true, 'idle', '正在重新连接', '正在重新连接'],
   [
     'given up',

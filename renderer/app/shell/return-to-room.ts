@@ -12,6 +12,7 @@ import {
   rungLabel,
   useActiveRoom,
   useOverlay,
+  waitsForUser,
 } from '../../seat'
 
 const tones: Partial<Record<OverlayState['phase'], 'good' | 'warn' | 'bad'>> = {
@@ -44,7 +45,7 @@ export function useReturnToRoom() {
     // Only the user brings this one back.
     if (cancelledJoinRoomId.value === roomId)
       return ['重试连接', phase === 'failed' ? '连接未能停止' : '连接已停止']
-    if (errorClass === 'status_recovery_exhausted') {
+    if (errorClass === 'status_recovery_exhausted' || waitsForUser(state.value)) {
       const text = overlayPhaseText(state.value, true)
       return [text, text]
     }

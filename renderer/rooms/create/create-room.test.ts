@@ -164,17 +164,14 @@ test.each<[string, (model: Model) => unknown]>([
   expect([where(), server.create.mock.calls.length]).toEqual(['/room/7', 1])
 })
 
-test('what keeps the network down is told, and then the way leads to the room, where it can be removed', async () => {
+test('what keeps the network down leads into the room, where it can be removed', async () => {
   const model = await open()
   const message = '缺少组网组件'
   const diagnostics = [{ code: 'backend_missing', severity: 'error', message, fixable: true } as const]
-  const failed = stateOf(7, { phase: 'failed', virtualIp: null, diagnostics })
-  server.want.mockResolvedValue(failed)
-  await model.submit()
-  expect([model.error, where()]).toEqual([message, '/'])
+  server.want.mockResolvedValue(stateOf(7, { phase: 'failed', virtualIp: null, diagnostics }))
   await model.submit()
   await pass()
-  expect([where(), server.want.mock.calls.length]).toEqual(['/room/7', 1])
+  expect(where()).toBe('/room/7')
 })
 
 test('a network that the client brings up by itself meanwhile is no failure of the try that it overtakes', async () => {

@@ -52,8 +52,6 @@ export function useRoomOpening(close: () => void) {
 
   /** `failed` is part of the try: the form stays frozen until it is through. */
   async function open(request: RoomRequest, failed: (failure: unknown) => Promise<void>): Promise<void> {
-    // Another try would end at the same obstacle; what removes it is in the room.
-    if (created.value && obstacleOf(publicOverlayState.value)) return waitInRoom()
     submitting.value = true
     try {
       stage.value = 'create'
@@ -64,8 +62,10 @@ export function useRoomOpening(close: () => void) {
       await enterReady(id, lease)
       goToRoom(id)
     } catch (failure) {
+      // The room's page has the button that removes the obstacle.
+      if (created.value && obstacleOf(publicOverlayState.value)) waitInRoom()
       // The client also brings the network up by itself. That ends this wait, and the watch below leads into the room.
-      if (!isAbort(failure)) await failed(failure)
+      else if (!isAbort(failure)) await failed(failure)
     } finally {
       submitting.value = false
     }

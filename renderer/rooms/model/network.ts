@@ -8,12 +8,15 @@ import {
   networkCustomArgs,
   networkLatencyFirst,
   networkTransportProto,
+  obstacleOf,
   overlayPhaseText,
   rungLabel,
   setRoomForceRelay,
   setRoomLatencyFirst,
   setRoomTransportProto,
+  waitsForUser,
 } from '../../seat'
+import { failureText } from '../../ui'
 import type { RoomPage } from './room-page'
 
 export const RELOAD_WARNING = '切换后会重新加载房间网络，可能断开游戏连接！'
@@ -76,6 +79,20 @@ export function useRoomNetwork(page: RoomPage) {
     bridge()
       .app.openBackgroundServiceSettings()
       .catch(() => notice.show('打不开系统设置，请手动进入「系统设置 → 通用 → 登录项与扩展」'))
+  const repairHelper = () => void (repairingHelper.value = true)
+
+  // The network panel has the same buttons, but in many windows it lies below the edge.
+  const remedies = {
+    needs_system_approval: { label: '打开系统设置', run: openBackgroundServiceSettings },
+    backend_missing: { label: '恢复组网组件', run: repairHelper },
+    helper_unavailable: { label: '修复组网服务', run: repairHelper },
+  }
+  for (const [code, action] of Object.entries(remedies))
+    notice.follow(() => {
+      const obstacle = hasSeat.value && !repairingHelper.value ? obstacleOf(state.value) : undefined
+      // The same text as that of an entry that fails for this reason: two texts would make two notices.
+      return obstacle?.code === code ? failureText(obstacle.message, '') : ''
+    }, action)
 
   return {
     phaseLabel: computed(() => stoppedText.value || phaseText(state.value, hasSeat.value)),
@@ -84,6 +101,7 @@ export function useRoomNetwork(page: RoomPage) {
         hasSeat.value &&
         !page.connected.value &&
         !stoppedText.value &&
+        !waitsForUser(state.value) &&
         state.value.errorClass !== 'status_recovery_exhausted',
     ),
     rungLabel,
@@ -110,6 +128,6 @@ export function useRoomNetwork(page: RoomPage) {
     customArgsOpen,
     openBackgroundServiceSettings,
     repairingHelper,
-    repairHelper: () => void (repairingHelper.value = true),
+    repairHelper,
   }
 }

@@ -75,6 +75,7 @@ test.each([
     ])
     expect(document.querySelectorAll('.member, .head-strip, .exit')).toHaveLength(0)
     expect(text()?.includes('你仍在「别处」')).toBe(elsewhere)
+    expect(text()?.includes('延迟优先')).toBe(!elsewhere)
   },
 )
 
@@ -211,7 +212,8 @@ test('technical details wait for the diagnostics mode; only what can be mended h
   diagnosticsVisible.value = true
   await pass()
   expect(shown()).toEqual([true, true, true, true])
-  expect([buttons('修复组网服务').length, buttons('恢复组网组件').length]).toEqual([0, 1])
+  // The notice has it too: the panel may lie out of sight.
+  expect([buttons('修复组网服务').length, buttons('恢复组网组件').length]).toEqual([0, 2])
 })
 
 test('those who left are asked for with every change of the roster; a failure and a late answer change nothing', async () => {
