@@ -13,7 +13,7 @@ export interface LeftOrder {
   before?: MembershipSnapshot
 }
 
-/** Of day tickets; the server may have carried it out. Whoever comes back to it must not spend the tickets twice. */
+/** A redemption of day tickets that got no answer. The server may have done it: sent anew, it could spend them twice. */
 export interface LeftRedemption {
   requestId: string
   days: number

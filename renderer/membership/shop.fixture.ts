@@ -51,6 +51,16 @@ export async function startAgain(shop: ReturnType<typeof useShop>) {
   useAccount().currentUser = { id: 7 } as never
 }
 
+/** From now on each answer takes its time. */
+export function delayAnswers({ answers }: ReturnType<typeof useShop>, milliseconds = 12_000) {
+  for (const [route, answer] of Object.entries(answers)) {
+    answers[route] = async (...asked) => {
+      await new Promise((resolve) => setTimeout(resolve, milliseconds))
+      return answer(...asked)
+    }
+  }
+}
+
 /** One club, three ways to pay, three day tickets, and an order N1 that nobody has paid yet. */
 export function useShop() {
   const shop = useServedPage(['payments', 'ticket_usage', 'realname'])

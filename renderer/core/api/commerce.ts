@@ -32,11 +32,11 @@ export function showPurchase(): Promise<boolean> {
 }
 
 export const previewRedeem = async (code: string): Promise<RedeemPreview> =>
-  withLists(await checkoutApi.playerRedeemPreview({ code }), 'clubs')
+  withLists(await playerApi.playerRedeemPreview({ code }), 'clubs')
 
 export const redeemCode = defineMutation({
   send: ({ code, clubID = null }: { code: string; clubID?: number | null }) =>
-    checkoutApi.playerRedeem({ code, club_id: clubID }),
+    playerApi.playerRedeem({ code, club_id: clubID }),
   invalidates: (result) => [
     'redeem-records',
     ...(result?.kind === 'ticket' ? [] : membershipResources),
@@ -59,7 +59,7 @@ export const playerBridgeTicketStatus = (signal?: AbortSignal) =>
   playerApi.playerBridgeTicketStatus({ signal })
 
 export const redeemTickets = defineMutation({
-  send: (body: TicketRedemptionRequest) => checkoutApi.playerRedeemTickets(body),
+  send: (body: TicketRedemptionRequest) => playerApi.playerRedeemTickets(body),
   invalidates: [
     'account',
     'pricing',

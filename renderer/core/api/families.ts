@@ -24,8 +24,8 @@ export const playerApi = createPlayerApi(typedRequest)
 export const contentApi = createContentApi(typedRequest)
 
 /**
- * A checkout can't be closed while it cancels or redeems, so neither may last longer than this. Prices and new orders
- * have the usual time, or nobody could buy on a slow server.
+ * A checkout can't be closed while it cancels an order or waits for the account, so neither may last longer than this.
+ * New orders and redemptions have the usual time, or nobody could buy or redeem on a slow server.
  */
 export const CHECKOUT_LIMIT_MS = 10_000
 export const checkoutApi = createPlayerApi((call) => typedRequest({ limitMs: CHECKOUT_LIMIT_MS, ...call }))

@@ -73,6 +73,8 @@ describe('the codes that were bought', () => {
     shop.app.copyText.mockRejectedValue(new Error('no'))
     await press('复制全部未使用')
     expect(text()).toMatch(/复制全部未使用.*复制失败/)
+    await pass(DAY)
+    expect(text()).toContain('未使用 1 · 已兑换 1 · 已过期 2')
 
     await press('返回批次列表')
     expect(rows()).toHaveLength(20)

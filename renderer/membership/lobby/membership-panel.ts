@@ -18,7 +18,7 @@ export function useMembershipPanel(
   const obtained = ref(false)
   const syncing = ref(false)
 
-  /** Or elsewhere, just before. What runs here first ends by itself. */
+  /** A membership was obtained, here or elsewhere. A payment or redemption that still runs here ends first. */
   const activated = computed(
     () =>
       obtained.value ||

@@ -28,7 +28,7 @@ export default defineComponent(() => {
         tone: 'success',
         stays: true,
         about: path,
-        // The way there would take the next payment away.
+        // No button during another payment: it would lead away from that one.
         action: paying ? undefined : { label: '查看', run: open },
       })
       const isTold = () => frameNotice.notices.value.some(({ about }) => about === path)

@@ -96,7 +96,7 @@ export function useCodeRedemption(
       // It could be used the first time. Now only that redemption can have used it.
       const isOurs = isRefusal(failure) && failure.status !== 429 && last?.code === text
       if (isOurs) expectMembership(last.before)
-      error.value = isOurs ? `${message}。刚才的兑换可能已经成功，请稍候会员到账。` : message
+      error.value = isOurs ? `${message}。刚才的兑换可能已经成功，请稍后查看会员是否到账。` : message
     } finally {
       redeeming.value = false
     }

@@ -7,12 +7,16 @@ import { pricedClubId, type PaymentProps } from './payment-props'
 
 /** The orders that were left for the same goods: who wants these again hears of money that was paid for them. */
 export function useEarlierOrders(props: PaymentProps) {
-  const dialog = useLatest().begin()
+  const quotes = useLatest()
+  /** Aborted when an order is placed. From then on `PaidOrderNotice` tells of earlier payments, not this dialog. */
+  let quote = quotes.begin()
+  let looking = false
   /** What the user should know before paying. */
   const news = shallowRef<{ orderNo: string; fate: 'paid' | 'underway' } | null>(null)
 
   function follow(orderNo: string, fate: Fate) {
-    if (dialog.aborted) return
+    // Only one payment is shown. Any other stays on the list, and `PaidOrderNotice` tells of it.
+    if (news.value?.fate === 'paid') return
     if (fate === 'paid' || fate === 'underway') news.value = { orderNo, fate }
     else if (fate === 'over' && news.value?.orderNo === orderNo) news.value = null
     if (fate === 'paid') void showPaidOrder(orderNo)
@@ -23,7 +27,21 @@ export function useEarlierOrders(props: PaymentProps) {
     const same = leftOrders().filter(
       ({ kind, clubId }) => kind === props.kind && (props.inline?.anyClub || clubId === pricedClubId(props)),
     )
-    await Promise.all(same.map(async ({ orderNo }) => follow(orderNo, await find(orderNo))))
+    const asked = quote
+    await Promise.all(
+      same.map(async ({ orderNo }) => {
+        const fate = await find(orderNo)
+        if (!asked.aborted) follow(orderNo, fate)
+      }),
+    )
+  }
+
+  async function look() {
+    // On a silent server the requests would pile up, and the page's other requests would wait behind them.
+    if (looking) return
+    looking = true
+    await followAll(askFate)
+    looking = false
   }
 
   /**
@@ -33,11 +51,14 @@ export function useEarlierOrders(props: PaymentProps) {
   async function makeWay(): Promise<boolean> {
     const hasRead = news.value !== null
     news.value = null
-    if (hasRead) return true
-    const cancels = followAll(async (orderNo) => (await cancelOrder(orderNo)).fate)
-    await inTime(cancels, CHECKOUT_LIMIT_MS).catch(() => {})
-    return news.value === null
+    if (!hasRead) {
+      const cancels = followAll(async (orderNo) => (await cancelOrder(orderNo)).fate)
+      await inTime(cancels, CHECKOUT_LIMIT_MS).catch(() => {})
+    }
+    if (news.value) return false
+    quote = quotes.begin()
+    return true
   }
 
-  return reactive({ news, look: () => followAll(askFate), makeWay })
+  return reactive({ news, look, makeWay })
 }

@@ -45,11 +45,7 @@ export function fateOf(reply: Order | null | undefined): Fate {
   return ['closed', 'refunded'].includes(status) ? 'over' : 'open'
 }
 
-// Not `api.getOrder`, which waits longer: orders are looked at again and again, and on a silent server the requests that
-// pile up would keep the whole page from reaching it.
-const ask = (orderNo: string) => lookForEffect(() => checkoutApi.playerGetOrder(orderNo))
-
-export const askFate = async (orderNo: string): Promise<Fate> => fateOf(await ask(orderNo))
+export const askFate = (orderNo: string): Promise<Fate> => api.getOrder(orderNo).then(fateOf, () => 'unknown')
 
 /** Cancels an order if that is still possible, else says what has become of it. */
 export async function cancelOrder(
@@ -63,7 +59,7 @@ export async function cancelOrder(
       .catch(() => {})
     return { fate: 'over' }
   } catch (failure) {
-    const reply = await ask(orderNo)
+    const reply = await lookForEffect(() => checkoutApi.playerGetOrder(orderNo))
     const fate = fateOf(reply)
     // An order that can be paid can be cancelled, unless its money is on the way or it has failed already.
     const isUnderway = fate === 'open' && isRefusal(failure) && reply?.order.status !== 'failed'

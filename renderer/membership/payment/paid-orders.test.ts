@@ -5,7 +5,20 @@ import { frameNotice } from '../../ui'
 import { isMembershipArriving } from '../arriving-membership'
 import { expectMembership } from '../expected-membership'
 import { takeSnapshot } from '../membership-snapshot'
-import { appRouter, at, DAY, order, pass, press, startAgain, text, useShop } from '../shop.fixture'
+import {
+  appRouter,
+  at,
+  DAY,
+  delayAnswers,
+  lostReply,
+  never,
+  order,
+  pass,
+  press,
+  startAgain,
+  text,
+  useShop,
+} from '../shop.fixture'
 import TicketRedemptionDialog from '../tickets/TicketRedemptionDialog.vue'
 import PaidOrderNotice from './PaidOrderNotice'
 import PaymentDialog from './PaymentDialog.vue'
@@ -75,6 +88,40 @@ test('who is about to pay once more reads of the first payment, and keeps the pa
   await pass(10_000)
   expect(told()).toBe('购买日卡：订单 N1 已支付到账，无需再次付款')
   expect(frameNotice.current.value?.action).toBeUndefined()
+})
+
+test('who orders again while the first order’s cancel hangs reads all the same that it was paid', async () => {
+  await shop.show(PaidOrderNotice, {}, [appRouter()])
+  const dialog = await shop.show(PaymentDialog, { kind: 'ticket' })
+  await press('去支付 ¥1.10')
+  dialog.unmount()
+  Object.assign(shop.answers, {
+    'POST /orders': () => ({ order: { order_no: 'N2', status: 'pending' } }),
+    'GET /orders/N2': order('pending'),
+    'POST /orders/N1/cancel': never,
+  })
+  await shop.show(PaymentDialog, { kind: 'ticket' })
+  shop.answers['GET /orders/N1'] = order('paid')
+  delayAnswers(shop, 1000)
+  await press('去支付 ¥1.10')
+  await pass(30_000)
+  expect(text()).toContain('N2')
+  expect(told()).toContain('订单 N1 已支付到账')
+})
+
+test('who has paid two orders for the same reads of both', async () => {
+  await shop.show(PaidOrderNotice, {}, [appRouter()])
+  shop.answers['POST /orders/N1/cancel'] = lostReply
+  for (const order_no of ['N1', 'N2']) {
+    shop.answers['POST /orders'] = () => ({ order: { order_no, status: 'pending' } })
+    const dialog = await shop.show(PaymentDialog, { kind: 'ticket' })
+    await press('去支付 ¥1.10')
+    dialog.unmount()
+  }
+  Object.assign(shop.answers, { 'GET /orders/N1': order('paid'), 'GET /orders/N2': order('paid') })
+  await shop.show(PaymentDialog, { kind: 'ticket' })
+  await pass(10_000)
+  for (const number of ['N1', 'N2']) expect(text() + told()).toContain(`订单 ${number} 已支付到账`)
 })
 
 test('a membership that was paid for is on its way after a restart too, until it has arrived', async () => {

@@ -7,6 +7,7 @@ import {
   at,
   control,
   DAY,
+  delayAnswers,
   fill,
   held,
   lostReply,
@@ -191,12 +192,8 @@ describe('an order', () => {
   })
 
   test('is placed and paid although the server takes 12 s for each answer', async () => {
-    for (const [route, answer] of Object.entries(shop.answers)) {
-      shop.answers[route] = async (...asked) => {
-        await new Promise((resolve) => setTimeout(resolve, 12_000))
-        return route === 'GET /orders/N1' ? order('paid')() : answer(...asked)
-      }
-    }
+    shop.answers['GET /orders/N1'] = order('paid')
+    delayAnswers(shop)
     await open()
     await pass(12_000)
     await press('去支付')
@@ -330,13 +327,22 @@ describe('an order of which the client has lost sight', () => {
     expect([cancels(), orders()]).toEqual([1, 3])
   })
 
-  test('and that was paid meanwhile is told before another is paid', async () => {
+  test.each([0, 12_000])('and that was paid is told before the next, by answers of %i ms', async (delay) => {
     await leaveOne()
     shop.answers['GET /orders/N1'] = order('paid')
+    delayAnswers(shop, delay)
     await open()
+    await pass(delay)
     expect(text()).toContain('之前的订单 N1 已支付到账')
     await press('去支付')
     expect(orders()).toBe(2)
+  })
+
+  test('and that was paid is told although the price doesn’t come', async () => {
+    await leaveOne()
+    Object.assign(shop.answers, { 'GET /orders/N1': order('paid'), 'GET /clubs/1/pricing': never })
+    await open()
+    expect(text()).toContain('之前的订单 N1 已支付到账')
   })
 
   test.each([
@@ -423,20 +429,25 @@ describe('a code', () => {
   test.each([
     [{}, 1],
     [{ needs_club: false, club_id: 1 }, null],
-  ])('previewed as %j is redeemed, although /me stalls afterwards', async (fields, club_id) => {
-    Object.assign(shop.answers, {
-      'POST /redeem/preview': preview(fields),
-      'POST /redeem': result,
-      'GET /me': never,
-    })
-    const { onPaid } = await open({ initialRedeemCode: ' GIFT ' })
-    expect(recorded()).not.toContain('会员兑换码')
-    await press('确认兑换')
-    await pass(10_000)
-    expect(shop.sent('POST /redeem')).toEqual([{ code: 'GIFT', club_id }])
-    expect(onPaid.mock.calls).toEqual([[{ method: 'redeem', accessUntil: at(30 * DAY), days: 30 }]])
-    expect(shop.sent('GET /clubs/1/pricing')).toEqual([])
-  })
+  ])(
+    'previewed as %j is redeemed, though answers take 12 s and /me stalls afterwards',
+    async (fields, club_id) => {
+      Object.assign(shop.answers, {
+        'POST /redeem/preview': preview(fields),
+        'POST /redeem': result,
+        'GET /me': never,
+      })
+      delayAnswers(shop)
+      const { onPaid } = await open({ initialRedeemCode: ' GIFT ' })
+      expect(recorded()).not.toContain('会员兑换码')
+      await press('确认兑换')
+      await pass(24_000)
+      await pass(10_000)
+      expect(shop.sent('POST /redeem')).toEqual([{ code: 'GIFT', club_id }])
+      expect(onPaid.mock.calls).toEqual([[{ method: 'redeem', accessUntil: at(30 * DAY), days: 30 }]])
+      expect(shop.sent('GET /clubs/1/pricing')).toEqual([])
+    },
+  )
 
   test.each([
     ['was lost, and the account shows the days', lostReply, 31, '会员期已延长 30 天'],

@@ -7,6 +7,7 @@ import {
   at,
   control,
   DAY,
+  delayAnswers,
   lostReply,
   never,
   order,
@@ -57,7 +58,7 @@ describe('redeeming', () => {
     const { club, quantity, tickets } = await start()
     async function attempt() {
       void tickets.redeem()
-      await pass(10_000)
+      await pass(30_000)
     }
     await attempt()
     await attempt()
@@ -160,12 +161,14 @@ describe('redeeming', () => {
     })
   })
 
-  test('happens once, and succeeds although /me stalls', async () => {
+  test('happens once, and succeeds though answers take 12 s and /me stalls', async () => {
     shop.answers['GET /me'] = never
+    delayAnswers(shop)
     const { tickets, redeemed } = await start()
+    await pass(12_000)
     void tickets.redeem()
     void tickets.redeem()
-    await pass()
+    await pass(12_000)
     await pass(10_000)
     await tickets.redeem()
     expect(shop.sent('POST /tickets/redeem')).toHaveLength(1)
