@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterEach, expect, test, vi } from 'vitest'
 import type { MainWindowBridge } from '../bridge'
+import { drawPng } from '../dev/platform/pictures/png'
 import { startClient, type Client } from './client'
 
 let client: Client
@@ -112,7 +113,12 @@ test('pages are counted by their patterns; a replay shows neither what was typed
   ])
   await expect.poll(() => events.map(({ type }) => type)).toContain('performance')
 
+  const picture = { name: '证件.png', mimeType: 'image/png', buffer: drawPng('card', 320, 200) }
+  await page.locator('.chat-panel [type=file]').setInputFiles(picture)
+  await soon(() => expect(recorded('record')).toContain('确认裁剪'))
+
   const sent = JSON.stringify([events, recordings])
   const { name, password } = accounts[0]!
-  for (const secret of [modules, name, password, 'hunter2', '/room/42']) expect(sent).not.toContain(secret)
+  const secrets = [modules, name, password, 'hunter2', '/room/42', picture.name]
+  for (const secret of secrets) expect(sent).not.toContain(secret)
 })

@@ -88,8 +88,9 @@ export function startClient() {
     if (quitPath.deferStart(args)) return
     const rendererUrl = profile.kind === 'development' && readInstanceLockData(lockData)
     if (rendererUrl) followPageServer(rendererUrl)
-    void opener.openMainWindow()
-    if (args.includes('--reset-window')) windows.resetMainWindowBounds()
+    const resetBounds = args.includes('--reset-window')
+    void opener.openMainWindow({ resetBounds })
+    if (resetBounds) windows.resetMainWindowBounds()
     links.handleDeepLink(findDeepLink(args))
   })
   app.on('open-url', (event, url) => {

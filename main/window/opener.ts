@@ -17,7 +17,8 @@ export function createMainWindowOpener(windows: MainWindowService) {
       create(options)
     },
     isStarted: () => accompany !== null,
-    openMainWindow: async () => (windows.getMainWindow() ? windows.showMainWindow() : create()),
+    openMainWindow: async (options?: { resetBounds: boolean }) =>
+      windows.getMainWindow() ? windows.showMainWindow() : create(options),
     openSocial: async () => (windows.getMainWindow() ? windows.openSocial() : create()),
   }
 }

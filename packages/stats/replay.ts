@@ -48,6 +48,8 @@ export async function startReplay(options: ReplayOptions) {
       sender.add(scrubbed, event.type === fullSnapshot)
     },
     maskAllInputs: true,
+    // The mask doesn't cover the names of picked files.
+    ignoreSelector: '[type="file"]',
     maskTextSelector: options.masksText ? '*' : undefined,
     blockClass: secretPlaceClass,
     blockSelector: options.blockSelector || undefined,

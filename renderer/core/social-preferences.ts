@@ -31,7 +31,7 @@ const useStore = defineStore('social-preferences', () => {
     if (!loaded.value) await load()
     return mutateAsync(changes)
   }
-  return { preferences: stored.data, loaded, loadError: stored.errorText, load, save, error }
+  return { preferences: stored.data, loaded, loadError: stored.error, load, save, error }
 })
 
 /** The `social-preferences` store: the signed-in user's record, with defaults until it is loaded. */

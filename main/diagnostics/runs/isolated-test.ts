@@ -89,7 +89,7 @@ function judgeConnection({ rung, diagnostics }: OverlayState) {
 
 /** What the helper's exchange with the test's peer says of this machine. */
 function judgePacketStage(result: unknown): NetworkTestStage['status'] {
-  const network = isRecord(result) && result.status !== 'cancelled' && result.layered_network
+  const network = isRecord(result) && !result.cancelled && result.layered_network
   if (!isRecord(network) || !Array.isArray(network.results) || network.results.length === 0)
     return 'unavailable'
   const { failed, warnings, passed } = network

@@ -208,6 +208,12 @@ test.each<[string, Arrange, string, string]>([
     'pass pass pass pass unavailable pass',
     'incomplete',
   ],
+  [
+    'the helper breaks off its exchange',
+    (now) => (now.packets = async () => ({ ...packets({}), cancelled: true })),
+    'pass pass pass pass unavailable pass',
+    'incomplete',
+  ],
   ['the core can’t be stopped', (now) => (now.isStuck = true), 'pass pass pass pass pass warn', 'issues'],
   [
     'the test network is gone already',

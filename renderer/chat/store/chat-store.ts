@@ -59,7 +59,7 @@ export function createChatStore(
   async function applyPush(id: number, message: ChatMessage): Promise<void> {
     if (classifySeq(lists.localMax(id), message.seq) !== 'duplicate') {
       if (message.sender_user_id) typing.stopTyping(id, message.sender_user_id)
-      else if (message.sender_is_steward && message.kind === 'text') typing.stopTyping(id, AI_STEWARD)
+      if (message.sender_is_steward && message.kind === 'text') typing.stopTyping(id, AI_STEWARD)
       if (lists.hasNewer(id)) return
     }
     await history.receive(id, [message])

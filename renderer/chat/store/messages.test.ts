@@ -256,4 +256,8 @@ test("the steward's last twelve steps are kept, repeated ones once, until it has
   expect(steps()).toEqual([...range(2, 12), 14])
   await push(write({ sender_user_id: null, sender_is_steward: true }))
   expect([steps(), chat.typingUsers(1)]).toEqual([[], []])
+
+  step(15)
+  await push(write({ sender_user_id: PEER, sender_is_steward: true }))
+  expect(steps()).toEqual([])
 })

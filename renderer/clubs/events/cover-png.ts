@@ -1,6 +1,5 @@
 import { bridge } from '../../core/bridge'
-
-const PNG_PREFIX = 'data:image/png;base64,'
+import { readAsPng } from '../../core/data-url'
 
 /** A picture of any kind as a PNG data URL. The main process fetches it: a page can't read what other origins send. */
 export async function coverToPng(url: string): Promise<string> {
@@ -15,8 +14,5 @@ export async function coverToPng(url: string): Promise<string> {
   const context = canvas.getContext('2d')
   if (!context) throw new Error('无法处理这张图片')
   context.drawImage(picture, 0, 0)
-  const png = canvas.toDataURL('image/png')
-  // A canvas beyond the browser's limits gives an empty address instead of an error.
-  if (!png.startsWith(PNG_PREFIX)) throw new Error('无法生成 PNG 图片')
-  return png
+  return readAsPng(canvas)
 }

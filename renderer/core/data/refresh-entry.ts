@@ -24,7 +24,8 @@ export const isOneShot = (entry: UseQueryEntry): boolean => entry.options?.retry
 function earliestNext(entry: UseQueryEntry): number {
   const error = entry.ext.isRetrying.value ? entry.ext.retryError.value : entry.state.value.error
   const spacing = entry.key[2] === 'leaderboard' ? (lastRefresh.get(entry) ?? 0) + LEADERBOARD_SPACING_MS : 0
-  return Math.max(retryAtOf(error), spacing)
+  // If the system clock has been set back since, the pause would last that much longer.
+  return Math.max(retryAtOf(error), Math.min(spacing, Date.now() + LEADERBOARD_SPACING_MS))
 }
 
 async function run(entry: UseQueryEntry, refresh: Refresh): Promise<void> {

@@ -395,6 +395,11 @@ test('the leaderboard is refreshed every five seconds at most', async () => {
   expect(query).toHaveBeenCalledTimes(2)
   await vi.advanceTimersByTimeAsync(200)
   expect(query).toHaveBeenCalledTimes(3)
+
+  vi.setSystemTime(Date.now() - 3_600_000)
+  void refreshResources(['leaderboard'])
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(query).toHaveBeenCalledTimes(4)
 })
 
 test.each([

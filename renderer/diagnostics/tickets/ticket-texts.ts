@@ -11,8 +11,9 @@ export const ticketStatuses: Partial<Record<SupportTicketStatus, { label: string
 }
 
 /** What the server did or was told to do, in words. */
-export function ticketSystemText({ kind, days = 7 }: NonNullable<SupportTicketMessage['payload']> = {}) {
-  switch (kind) {
+export function ticketSystemText(payload: SupportTicketMessage['payload']) {
+  const days = payload?.days ?? 7
+  switch (payload?.kind) {
     case 'auto_solved':
       return `你有 ${days} 天没有回复，我们先把这条标记为已解决。有问题随时回复，会自动重新打开。`
     case 'auto_closed':

@@ -1,5 +1,5 @@
 import { bridge } from '../../core/bridge'
-import { readAsDataUrl } from '../../core/data-url'
+import { readAsDataUrl, readAsPng } from '../../core/data-url'
 
 /** For sharp words on any screen. */
 const SCALE = 2
@@ -44,10 +44,10 @@ async function loadPicture(src: string) {
   return picture
 }
 
-function toPng(picture: HTMLImageElement, width: number, height: number): string {
+function toPng(picture: HTMLImageElement, width: number, height: number): Promise<string> {
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
   canvas.getContext('2d')!.drawImage(picture, 0, 0, canvas.width, canvas.height)
-  return canvas.toDataURL('image/png')
+  return readAsPng(canvas)
 }
 
 /** Puts data URLs into the copy in place of the board's pictures. One that can't be read is left out. */

@@ -94,7 +94,9 @@ export function useSocialSettings() {
     savingKeys,
     savingNotifications,
     error: computed({
-      get: () => error.value || social.loadError,
+      get: () =>
+        error.value ||
+        (!social.loaded && social.loadError ? failureText(social.loadError, '社交设置加载失败') : ''),
       set: (text) => (error.value = text),
     }),
     loaded,

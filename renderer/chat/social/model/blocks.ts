@@ -37,7 +37,9 @@ export function useBlocks() {
     blocksDialog: shallowRef<unknown>(null),
     blocksOpen,
     blocksLoading: list.loading,
-    blocksError: computed(() => error.value || list.errorText.value),
+    blocksError: computed(
+      () => error.value || (list.errorText.value && failureText(list.error.value, '黑名单加载失败，请重试')),
+    ),
     unblocking,
     openBlocks,
     unblock,

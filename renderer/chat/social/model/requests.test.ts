@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { held, openSocial, settle, signIn } from '../social.fixture'
+import { refreshResources } from '../../../core/data'
+import { held, openSocial, refusal, settle, signIn } from '../social.fixture'
 
 test('an accepted request is gone before a slow list comes, which may still hold it', async () => {
   const requests = { incoming: [1, 2].map((id) => ({ id, user_id: 20 + id, message: '' })) }
@@ -17,4 +18,14 @@ test('an accepted request is gone before a slow list comes, which may still hold
   await slow.release(requests)
   await settle()
   expect(shown()).toEqual([2])
+})
+
+test('a list that comes after all ends the failure of its load', async () => {
+  const { server } = await signIn({ 'GET /friends/requests': refusal('读不到') })
+  const { model } = await openSocial()
+  await model.openRequests()
+  expect(model.requestsError).toBe('读不到')
+  server['GET /friends/requests'] = { incoming: [{ id: 1, user_id: 21, message: '' }] }
+  await refreshResources(['friend-requests'])
+  expect([model.requestsError, model.requestCount]).toEqual(['', 1])
 })

@@ -1,7 +1,7 @@
 import type { FriendRequest } from '@vostrala/api/records/social'
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { api } from '../../../core/api'
-import { changeResource } from '../../../core/resources'
+import { changeResource, useResource } from '../../../core/resources'
 import { incomingRequests, outgoingRequests, refreshFriendRequests } from '../../../people'
 import { failureText } from '../../../ui'
 
@@ -11,12 +11,14 @@ export function useRequests() {
   const requestsLoading = ref(false)
   const batchBusy = ref(false)
   const requestsError = ref('')
+  let isLoadError = false
   const selectedRequests = reactive(new Set<number>())
 
   async function alone(running: typeof batchBusy, otherwise: string, work: () => Promise<unknown>) {
     if (requestsLoading.value || batchBusy.value) return
     running.value = true
     requestsError.value = ''
+    isLoadError = running === requestsLoading
     try {
       await work()
     } catch (failure) {
@@ -27,6 +29,12 @@ export function useRequests() {
   }
 
   const loadRequests = () => alone(requestsLoading, '好友申请加载失败', refreshFriendRequests)
+  // A later refresh may bring the list after all.
+  const { state } = useResource('friend-requests', [])
+  watch(
+    () => state.value.data,
+    () => isLoadError && (requestsError.value = ''),
+  )
 
   function openRequests() {
     requestsDialog.value?.open()

@@ -5,7 +5,7 @@ import { api } from '../../../core/api'
 import { RECENT_ROOMS_PER_PAGE } from '../../../core/api/page-sizes'
 import { useResource } from '../../../core/resources'
 import { useSession } from '../../../core/session'
-import { useCopied } from '../../../ui'
+import { useCopied, useToday } from '../../../ui'
 import { groupByDay, pagerEntries } from './recent-rows'
 
 const LAST_PAGE = 1_000_000
@@ -15,6 +15,7 @@ export function useRecentRoomsModel() {
   const router = useRouter()
   const { currentUser } = useSession()
   const userId = () => currentUser.value?.id
+  const today = useToday()
 
   const page = computed(() => {
     const asked = Number(route.query.page)
@@ -68,7 +69,7 @@ export function useRecentRoomsModel() {
     page,
     pageCount,
     pageNumbers: computed(() => pagerEntries(page.value, pageCount.value)),
-    groups: computed(() => groupByDay(query.data.items)),
+    groups: computed(() => groupByDay(query.data.items, today.value)),
     query,
     viewingPlayer,
     copiedRoom: computed(() => mark.value ?? 0),

@@ -32,9 +32,9 @@ test.each([
 })
 
 test('neighbouring rows of one day form a group', () => {
-  vi.setSystemTime('2026-05-01T00:10')
   const times = ['05-01T00:05', '04-30T23:59', '04-30T00:00', '04-29T12:00', '05-01T00:01']
-  const groups = groupByDay(times.map((time) => aRow({ joined_at: `2026-${time}` })))
+  const rows = times.map((time) => aRow({ joined_at: `2026-${time}` }))
+  const groups = groupByDay(rows, Date.parse('2026-05-01T00:10'))
   expect(groups.map(({ label, rooms }) => `${label} ×${rooms.length}`)).toEqual([
     '今天 · 2026/5/1 ×1',
     '昨天 · 2026/4/30 ×2',
@@ -68,6 +68,14 @@ test.each([
 ])('?page=%s ends at page %i', async (asked, shown) => {
   const { model } = await open(`?page=${asked}&from=here`)
   expect([model.page, page.router.currentRoute.value.query.from]).toEqual([shown, 'here'])
+})
+
+test('at midnight today becomes yesterday', async () => {
+  vi.setSystemTime('2026-05-01T23:50')
+  const { model } = await open()
+  expect(model.groups[0]!.label).toBe('今天 · 2026/5/1')
+  await pass(20 * 60_000)
+  expect(model.groups[0]!.label).toBe('昨天 · 2026/5/1')
 })
 
 test('each visit shows the stay that has just ended', async () => {

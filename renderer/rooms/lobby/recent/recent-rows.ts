@@ -32,8 +32,8 @@ export const canRemoteDismiss = (row: RecentRoom): boolean =>
   row.status !== 'closed' && isHost(row) && !!row.left_at && activeRoomId() !== row.id
 
 /** Neighbouring rows of one local day; the server's order stays. */
-export function groupByDay(rows: readonly RecentRoom[]): RecentRoomGroup[] {
-  const today = new Date()
+export function groupByDay(rows: readonly RecentRoom[], now: number): RecentRoomGroup[] {
+  const today = new Date(now)
   // By the calendar: where clocks change, a day doesn't have 24 hours.
   const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1)
   const prefixes = { [today.toDateString()]: '今天 · ', [yesterday.toDateString()]: '昨天 · ' }
