@@ -13,7 +13,7 @@ import {
 } from '../../events/rules'
 import type { Members } from './members'
 
-const eventTime = (time?: string) => `${formatDate(time)} ${formatTime(time)}`.trim()
+const eventTime = (time?: string) => `${formatDate(time)}\u00a0${formatTime(time)}`.trim()
 
 const signupLabels: Partial<Record<EventPhase, string>> = {
   ended: '活动已结束',
