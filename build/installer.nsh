@@ -5,6 +5,20 @@
 !undef APP_FILENAME
 !define APP_FILENAME "Vostrala Client"
 
+# Replaces texts of the packer. One of them is English, the others have half-width marks or blanks around the client's
+# name. A text that is defined twice keeps its last value; the warning about it (6030) would end the build.
+!macro customHeader
+  !pragma warning push
+  !pragma warning disable 6030
+  LangString installing ${LANG_SIMPCHINESE} "正在安装，请稍候…"
+  LangString appRunning ${LANG_SIMPCHINESE} "${PRODUCT_NAME}正在运行。$\r$\n点击「确定」将其关闭并继续。"
+  LangString appCannotBeClosed ${LANG_SIMPCHINESE} "${PRODUCT_NAME}无法关闭。$\r$\n请手动关闭，再点击「重试」。"
+  LangString areYouSureToUninstall ${LANG_SIMPCHINESE} "确定卸载${PRODUCT_NAME}吗？"
+  # The packer adds a colon and the code.
+  LangString uninstallFailed ${LANG_SIMPCHINESE} "未能移除旧版本，请重启电脑后重新安装。错误代码"
+  !pragma warning pop
+!macroend
+
 !macro customInstall
   # A link must open the client before its first start. Registered by the user's own account, the client would stay
   # the links' owner after it was removed. An update leaves them to whoever has them by then.

@@ -33,7 +33,7 @@ test('who writes in a dialog keeps it, whatever is pressed beside it or happens 
   await button('进入房间').click()
   await page.getByText('你的组局已开房，请先完成正在填写的内容').waitFor()
   await client.startAgain(['vostrala://event/spring-cup'])
-  await page.getByText('刚打开的链接指向一场比赛').waitFor()
+  await page.getByText('你刚打开了一个活动的链接').waitFor()
   expect(await description.inputValue()).toBe('搜不到房间')
   expect(page.url()).toContain('#/profile')
 
@@ -42,7 +42,7 @@ test('who writes in a dialog keeps it, whatever is pressed beside it or happens 
   await page.waitForURL('**#/events/spring-cup')
   await button('进入房间').click()
   await page.waitForURL('**#/room/7')
-  await expect.poll(() => page.getByText(/你的组局已开房|刚打开的链接/).count()).toBe(0)
+  await expect.poll(() => page.getByText(/你的组局已开房|你刚打开了/).count()).toBe(0)
 })
 
 test('a room that opens takes no open menu, no place on the page, and no words that the cursor has left', async () => {
@@ -72,7 +72,7 @@ test('a room that opens takes no open menu, no place on the page, and no words t
   await page.getByLabel('一句话说明').fill('搜不到房间')
   await page.getByRole('heading', { name: '帮助与客服' }).click()
   await client.startAgain(['vostrala://event/spring-cup'])
-  await page.getByText('刚打开的链接指向一场比赛').waitFor()
+  await page.getByText('你刚打开了一个活动的链接').waitFor()
   expect(page.url()).toContain('#/support')
 })
 
@@ -157,4 +157,32 @@ test('after a failure the keyboard goes on where it was, in a form and in a ques
   await confirm.press('Enter')
   await page.getByRole('alert').getByText('现在不行').waitFor()
   await expect.poll(() => confirm.evaluate((control) => control === document.activeElement)).toBe(true)
+})
+
+test('the keyboard goes on in the page when the control it was at has gone with a page or a dialog', async () => {
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel)
+  await page.getByRole('link', { name: '立即报名' }).press('Enter')
+  await expect.poll(focused).toBe('活动详情')
+
+  // Whoever goes on with the mouse scrolls what they have clicked.
+  await page.getByText('可粘贴到 QQ 群').click()
+  await page.keyboard.press('End')
+  const below = () =>
+    page.locator('main .page').evaluate((pane) => pane.scrollHeight - pane.clientHeight - pane.scrollTop)
+  await expect.poll(below).toBeLessThan(2)
+
+  await button('立即报名').press('Enter')
+  const name = page.getByLabel('游戏昵称')
+  await name.fill('小满')
+  await name.press('Enter')
+  await button('取消报名').waitFor()
+  await expect.poll(focused).toBe('活动详情')
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('返回活动列表')
+})
+
+test('Tab reaches the composer before the messages, however many there are', async () => {
+  await button('返回列表').focus()
+  for (let stop = 0; stop < 3; stop += 1) await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.localName)).toBe('textarea')
 })

@@ -30,7 +30,7 @@ test('a check-in from its card completes two campaigns, whose prizes arrive', as
   const before = balance()
   await see('今天的签到还没完成')
   await page.getByRole('combobox', { name: '切换签到进度项目' }).click()
-  await page.getByRole('option', { name: /三连签到领皮肤/ }).click()
+  await page.getByRole('option', { name: /三连签到领披风/ }).click()
   await see('2 / 3 天')
 
   await button('立即签到').click()

@@ -14,11 +14,11 @@ function openLink(router: Router, link: DeepLink): void {
   switch (link.kind) {
     case 'room': {
       const page = { name: 'join', params: { code: link.roomCode } }
-      return visitUnasked(router, page, `刚打开的链接指向房间 ${link.roomCode}`, '去看看')
+      return visitUnasked(router, page, `你刚打开了房间 ${link.roomCode} 的链接`, '去看看')
     }
     case 'event': {
       const page = { name: 'event-detail', params: { slug: link.slug } }
-      return visitUnasked(router, page, '刚打开的链接指向一场比赛', '去看看')
+      return visitUnasked(router, page, '你刚打开了一个活动的链接', '去看看')
     }
     case 'realname':
       return comeBack(router, { name: 'realname-result' })

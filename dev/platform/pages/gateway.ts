@@ -34,7 +34,7 @@ export function gateway(world: World, orders: Orders): Routes {
         `<p>应付 <strong>¥${escapeHtml(content.total_amount ?? '')}</strong></p>`,
         button('付款并返回', to('pay')),
         button('付款后留在此页', to('pay-and-stay'), true),
-        button('付款，返回 3 秒后到账', to('pay-late'), true),
+        button('付款，返回后 3 秒到账', to('pay-late'), true),
         button('不付款，直接返回', to('return'), true),
         button('关闭交易', to('close'), true),
       ].join(''),

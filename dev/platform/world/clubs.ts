@@ -127,7 +127,7 @@ export function seedClubs(clock: Clock): Club[] {
     background_url: pictureUrl('club-background', seed.slug),
     banner_url: index % 2 ? '' : pictureUrl('club-banner', seed.slug),
     tags: seed.tags,
-    links: index ? [] : [{ label: '社团手册', url: 'https://www.vostrala.com/clubs/firefly' }],
+    links: index ? [] : [{ label: '俱乐部手册', url: 'https://www.vostrala.com/clubs/firefly' }],
     announcement: seed.announcement,
     invite_template: index ? '' : '{俱乐部}缺人！《{游戏}》「{房名}」房间号 {房间号}\n{链接}\n{上车码}',
     price_cents: seed.price,
@@ -181,7 +181,7 @@ export function seedGatherings(clock: Clock): Gathering[] {
     intensity_label: plan.intensity,
     max_players: plan.max,
     host_user_id: FIRST_USER + plan.host,
-    note: index ? '' : '带上镐子就行，别的社团出。',
+    note: index ? '' : '带上镐子就行，其余装备俱乐部出。',
     people: new Set([plan.host, plan.host + 2, plan.host + 5].map((offset) => FIRST_USER + offset)),
   }))
 }
@@ -214,8 +214,8 @@ export function seedCampaigns(clock: Clock): Campaign[] {
     {
       ...common,
       id: 402,
-      title: '三连签到领皮肤',
-      description: '任意连续签到三天，领一个方块纪元披风。',
+      title: '三连签到领披风',
+      description: '任意连续签到三天，领一件方块纪元披风。',
       reward_name: '萤火披风兑换码',
       reward_kind: 'content',
       reward_quantity: 1,

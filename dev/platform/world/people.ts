@@ -62,8 +62,8 @@ export interface DemoAccount {
 
 const demo = [
   { nickname: '小满不熬夜', note: '常用账号：有会员、好友和聊天记录' },
-  { nickname: '一诺千斤', note: '第二个普通账号，用来互相见面' },
-  { nickname: '远航', note: '登录要第二步验证（验证器）' },
+  { nickname: '一诺千斤', note: '另一个普通账号，可以和常用账号一起联机' },
+  { nickname: '远航', note: '登录需要两步验证（验证器）' },
   { nickname: '姜不辣', note: '萤火联机社的管家' },
   { nickname: '刚到货的萌新', note: '新号：没有会员，也没有实名' },
   { nickname: '访客七七', note: '没绑手机的账号，用通行证 ID 登录' },

@@ -81,7 +81,7 @@ const seeds: Seed[] = [
     ],
   },
   {
-    subject: '买了年卡，俱乐部页面还是显示未开通',
+    subject: '买了会员，俱乐部页面还是显示未开通',
     category: 'payment',
     status: 'open',
     lines: [

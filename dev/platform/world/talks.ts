@@ -72,7 +72,7 @@ const talks: { thread: Partial<Thread> & { kind: ConversationKind }; lines: Line
       [0, '进房以后看不到别人的局域网游戏怎么办？'],
       [
         'steward',
-        '先确认房间状态是「已连接」，再在游戏里刷新局域网列表。',
+        '先确认房间里显示「房间网络已建立」，再在游戏里刷新局域网列表。',
         { payload: { tool_steps: [{ label: '查看了房间网络', ok: true }] } },
       ],
       ['steward', '', { kind: 'checkin_entry' }],
@@ -103,7 +103,10 @@ const talks: { thread: Partial<Thread> & { kind: ConversationKind }; lines: Line
       [
         'system',
         '',
-        { kind: 'lucky_bag_broadcast', payload: { text: '星河滚烫 抽中了福袋', prize_name: '平台日卡' } },
+        {
+          kind: 'lucky_bag_broadcast',
+          payload: { text: '星河滚烫 从福袋里抽到了奖品', prize_name: '平台日卡' },
+        },
       ],
     ],
     unread: 0,

@@ -22,7 +22,7 @@ export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: No
       clubId: gathering.club_id,
       gatheringId: gathering.id,
     })
-    await copy(text, gathering.id).catch(notice.attempt('复制分享文案失败，请重试'))
+    await copy(text, gathering.id).catch(notice.attempt('复制分享文案失败，请稍后再试'))
   }
 
   return { sharingGathering: computed(() => mark.value ?? 0), shareGathering }

@@ -2,7 +2,7 @@ import type { NetworkTestStage, NetworkTestStageKey } from '../../../bridge'
 
 const repair = '请关闭此窗口，点击「修复组网服务」，再重新检测。'
 const busyServer = '测试服务器暂不可用，与你的网络无关。请稍后重新检测。'
-const taken = '网络端口或地址已被占用。请退出其他虚拟网络、加速器软件后重新检测。'
+const taken = '网络端口或地址已被占用。请退出其他虚拟网络软件和加速器后重新检测。'
 const blockedWay = '连不上中继服务器。请检查防火墙和代理设置，或换用手机热点后重新检测。'
 
 /** By the code with which a stage ended. */
@@ -37,7 +37,7 @@ const byStage: Record<NetworkTestStageKey, { failed: string; limited?: string }>
     failed: '无法检查与平台的连接。请检查网络后重新检测。',
     limited: '与平台的直接连接不通畅。请检查网络、DNS 和代理设置。',
   },
-  allocation: { failed: '没有从平台取得测试网络。请检查网络后重新检测。' },
+  allocation: { failed: '没能准备好测试网络。请检查网络后重新检测。' },
   connection: {
     failed: `组网服务没有建立连接。${repair}`,
     limited: '已连上，但没有用上首选的连接方式，延迟可能偏高。可以换用网线或其他网络再试。',

@@ -34,7 +34,7 @@ function demandSettings(world: World, call: Call) {
   if (!event) refuseField('event_id', '这场比赛不能开房')
   if (event.game !== game) refuseField('game', '游戏要跟随比赛')
   if (matchId && !world.matches.some(({ id, event_id }) => id === matchId && event_id === eventId))
-    refuseField('match_id', '这一场不属于这场比赛')
+    refuseField('match_id', '这个场次不属于这场比赛')
 }
 
 /** Opening, entering, leaving and closing rooms. */

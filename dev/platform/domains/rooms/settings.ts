@@ -51,7 +51,7 @@ export function roomSettingRoutes(
     )
       refuseField('min_points', '积分需填写 0 到 2147483647 之间的整数')
     if (min_points !== null && max_points !== null && min_points > max_points) {
-      refuseField('min_points', '下限不能高于上限')
+      refuseField('min_points', '最低积分不能高于最高积分')
     }
     Object.assign(room, { min_points, max_points })
     pushes.state(room, { min_points, max_points })
