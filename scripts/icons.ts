@@ -84,12 +84,16 @@ function iconSet(name: string): IconSet {
 function glyph(set: IconSet, name: string) {
   const icon = set.icons[name] ?? set.icons[set.aliases?.[name]?.parent ?? '']
   if (!icon) throw new Error(`The icon set has no glyph "${name}"`)
-  return { body: icon.body, width: icon.width ?? set.width ?? 16, height: icon.height ?? set.height ?? 16 }
+  // Two decimals look the same, and keep the page's first script small, which holds all icons.
+  const body = icon.body.replaceAll(/(\.\d\d)\d+/g, '$1')
+  return { body, width: icon.width ?? set.width ?? 16, height: icon.height ?? set.height ?? 16 }
 }
 
 /** The stroke is the drawing component's business, so that one number there thickens every line. */
 const bareShapes = (body: string) =>
-  body.replaceAll(/ (?:fill="none"|stroke="currentColor"|stroke-(?:linecap|linejoin|width)="[^"]*")/g, '')
+  body
+    .replaceAll(/ (?:fill="none"|stroke="currentColor"|stroke-(?:linecap|linejoin|width)="[^"]*")/g, '')
+    .replace(/^<g>(.*)<\/g>$/, '$1')
 
 const lucide = iconSet('lucide')
 const fontAwesome = iconSet('fa6-brands')

@@ -44,7 +44,9 @@ test('a packed client needs nothing but its own files', async () => {
   const resources = place('packages/mac', `${brand.name}.app`, 'Contents/Resources')
   expect(existsSync(daemonPlist(resources, daemonIdentity(APP_ID)))).toBe(true)
   const licences = await readFile(path.join(resources, 'LICENSES.packages.txt'), 'utf8')
-  expect(licences.includes('SIL OPEN FONT LICENSE')).toBe(true)
+  // A font, and artwork of the avatars.
+  for (const words of ['SIL OPEN FONT LICENSE', 'Fluent Emoji'])
+    expect(licences.includes(words), words).toBe(true)
   const application = place('application')
   extractAll(path.join(resources, 'app.asar'), application)
 

@@ -12,12 +12,31 @@ interface LockedPackage {
   link?: boolean
 }
 
-async function licenceText([place, { version, license }]: [string, LockedPackage]): Promise<string> {
+interface Licensed {
+  title: string
+  license?: string
+  text: string
+}
+
+async function readLicence([place, { version, license }]: [string, LockedPackage]): Promise<Licensed> {
   const folder = path.join(root, place)
   const names = (await readdir(folder)).filter((name) => /^(licen[cs]e|copying|notice)/i.test(name))
   const texts = await Promise.all(names.map((name) => readFile(path.join(folder, name), 'utf8')))
   const title = `${place.split('node_modules/').at(-1)} ${version}${license ? ` (${license})` : ''}`
-  return [title, ...texts.map((text) => text.trim())].join('\n\n')
+  return { title, license, text: texts.map((text) => text.trim()).join('\n\n') }
+}
+
+/**
+ * For a package that names its licence but ships no text. Returns the conditions as another package under the same
+ * licence ships them, or else a link to the licence.
+ */
+function conditions(license: string | undefined, others: Licensed[]): string {
+  const [text] = others.flatMap((other) =>
+    other.license === license ? (/^Permission (?:is hereby granted|to use)[^]+/m.exec(other.text) ?? []) : [],
+  )
+  // "(Apache-2.0 AND BSD-3-Clause)" names two licences, and each gets its own link.
+  const pages = license?.replaceAll(/[\w.]+-[\w.-]+/g, 'https://spdx.org/licenses/$&')
+  return `Copyright (c) the package's authors\n\n${text ?? pages}`
 }
 
 /** The build drops the notices in the sources, but most licences ask that they come with every copy. */
@@ -29,7 +48,12 @@ export async function writeLicences(folder: string) {
     ([place, { dev, devOptional, link }]) =>
       place.startsWith('node_modules/') && !dev && !devOptional && !link,
   )
-  const texts = await Promise.all(shipped.map(licenceText))
+  const packages = await Promise.all(shipped.map(readLicence))
+  const texts = packages.map(
+    ({ title, license, text }) => `${title}\n\n${text || conditions(license, packages)}`,
+  )
+  // The avatars use shapes of Fluent Emoji, whose licence must come with every copy.
+  texts.push(await readFile(path.join(root, 'packages/api/avatars/LICENSE.md'), 'utf8'))
   await mkdir(folder, { recursive: true })
   await writeFile(path.join(folder, FILE), `${texts.join(`\n\n${'-'.repeat(80)}\n\n`)}\n`)
 }
