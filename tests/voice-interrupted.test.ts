@@ -7,7 +7,7 @@ import { speech } from './voice/ear'
 import { tapMediaLine } from './voice/media-line'
 import { signIn, type User } from './voice/user'
 
-// Voice while something else happens to it, each test going on from the one before.
+// Voice while something else happens to it.
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
@@ -68,6 +68,7 @@ test('opened while its owner is moved to another team and back, a microphone sta
 })
 
 test('who is muted in the middle of a word is silent for the others too', async () => {
+  await guest.needMicrophone()
   asHost(`PATCH /friends/${guest.id}`, { remark: '阿橘' })
   await host.page.reload()
   await host.bar.getByText('阿橘 正在说话').waitFor()
@@ -106,6 +107,7 @@ test.each([
 })
 
 test('全员静音 closes the microphones; who may speak is up to the policy, and a host always may', async () => {
+  await guest.needMicrophone()
   await host.openMicrophone()
   await host.page.getByRole('button', { name: '全员静音' }).click()
   await guest.bar.getByText('房主已关闭你的麦克风，需要发言时可以重新打开').waitFor()

@@ -8,8 +8,7 @@ import { startClient, type Client } from './client'
 import { speech } from './voice/ear'
 import { signIn, type User } from './voice/user'
 
-// One evening of two users, each test going on from the one before. The guest has a Mac, for its question
-// about the microphone and for the talk key.
+// One evening of two users. The guest has a Mac, for its question about the microphone and for the talk key.
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
@@ -94,6 +93,7 @@ test('they hear each other, and who speaks shows in the bar, the member list and
 })
 
 test("deafening, the headphones' volume and a member's volume act on what is played", async () => {
+  await guest.needMicrophone()
   await host.button('耳机静音（同时关闭麦克风）').click()
   await playsNothing(host)
   await host.button('取消耳机静音').click()
@@ -116,6 +116,7 @@ test("deafening, the headphones' volume and a member's volume act on what is pla
 })
 
 test('a deafened user hears not an instant of somebody who arrives speaking; who leaves speaks no more', async () => {
+  await guest.needMicrophone()
   await host.button('耳机静音（同时关闭麦克风）').click()
   await playsNothing(host)
   const peak = await host.ear.watchPeak()
@@ -137,6 +138,7 @@ test('a deafened user hears not an instant of somebody who arrives speaking; who
 })
 
 test("the microphone's volume acts on what is sent", async () => {
+  await guest.needMicrophone()
   await guest.button('关闭麦克风').hover()
   const volume = guest.page.getByRole('slider', { name: '麦克风音量', exact: true })
   await volume.fill('0')
@@ -146,6 +148,7 @@ test("the microphone's volume acts on what is sent", async () => {
 })
 
 test('another team is not heard, and the microphone comes along', async () => {
+  await guest.needMicrophone()
   controls().teammates.call(host.id, `POST /rooms/${roomId}/teams`, { user_id: guest.id })
   await expect.poll(() => inMedia(guest)?.channel).not.toBeOneOf([undefined, inMedia(host)!.channel])
   await guest.bar.getByText('我 正在说话').waitFor()
@@ -168,6 +171,7 @@ test("the host's mute holds, also through a new start of the page", async () => 
 })
 
 test('a cut connection comes back with the microphone as it was; one ended for good offers a retry', async () => {
+  await guest.needMicrophone()
   const cut = async () => {
     // Its first question on the way back stays without an answer until the user has seen it.
     controls().next.hang('GET /livekit/rtc/v1/validate')
@@ -197,6 +201,7 @@ test('a cut connection comes back with the microphone as it was; one ended for g
 })
 
 test('an unplugged microphone is told, and works again when it is back', async () => {
+  await guest.needMicrophone()
   await guest.ear.unplug()
   await guest.bar.getByText('没有检测到麦克风，请连接麦克风或耳机后重试').waitFor()
   await playsNothing(host)
@@ -233,6 +238,7 @@ test('push-to-talk, with noise suppression, sends only while the key is held', a
 })
 
 test('after leaving the room or signing out nothing is captured any more', async () => {
+  await guest.needMicrophone()
   await host.openMicrophone()
   expect([await host.ear.liveCaptures(), await guest.ear.liveCaptures()]).toEqual([1, 1])
 

@@ -118,7 +118,7 @@ export async function launchBrowser(folder: string) {
     },
     async close() {
       // The profile is written on the way out, which takes seconds on a busy machine. One that hangs has had its time.
-      const last = setTimeout(() => child.kill('SIGKILL'), 15_000)
+      const last = setTimeout(() => child.kill('SIGKILL'), 60_000)
       connection.browser.send('Browser.close').catch(() => {})
       await ended
       clearTimeout(last)

@@ -17,5 +17,10 @@ export async function signIn(client: Client, index: number) {
     await bar.getByRole('button', { name: /^打开麦克风/ }).click()
     await button('关闭麦克风').waitFor()
   }
-  return { client, id: account.userId, page, ear, bar, button, openMicrophone }
+  /** For a test that begins with an open microphone, whether it runs after the others or alone. */
+  const needMicrophone = async () => {
+    await button('打开麦克风').or(button('关闭麦克风')).waitFor()
+    if (await button('打开麦克风').isVisible()) await openMicrophone()
+  }
+  return { client, id: account.userId, page, ear, bar, button, openMicrophone, needMicrophone }
 }
