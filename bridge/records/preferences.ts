@@ -15,7 +15,7 @@ export const notificationLifetime = 8000
 const modes: readonly unknown[] = ['custom', 'system', 'off']
 const corners: readonly unknown[] = ['bottom-left', 'bottom-right', 'top-left', 'top-right']
 
-/** Each field that isn't one of its words takes its default. */
+/** A field with an unknown value takes its default. */
 export function normalizeNotificationPrefs(value: unknown): NotificationPrefs {
   const { mode, corner } = Object(value) as Partial<NotificationPrefs>
   return {

@@ -130,7 +130,7 @@ const specialOutcomes: Partial<Record<ServedChannel, Outcome>> = {
 /** What a request gets whose sender is outside its channel's rule. */
 export const outsiderOutcome = (channel: ServedChannel): Outcome => specialOutcomes[channel] ?? '无效窗口'
 
-/** What a sender within the rule is told who says something wrong. */
+/** How the wrong arguments of an admitted sender are refused. */
 export const wrongRequests: [channel: ServedChannel, args: unknown[], sentence: string][] = [
   ['app:open-external', ['file:///etc/passwd'], '不允许打开该链接'],
   ['app:open-external', ['no address'], '不允许打开该链接'],

@@ -42,7 +42,7 @@ interface Card {
 const samePlace = (a: Rectangle | null, b: Rectangle) =>
   a !== null && a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
-/** One window for each listed notification. `lost` hears of cards that went without being asked to. */
+/** One window for each listed notification. `lost` is called for one that failed to load or was closed from outside. */
 export function createCards(
   { electron, platform, profile, mainWindow, push }: CardsDeps,
   lost: (id: string) => void,

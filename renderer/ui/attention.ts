@@ -4,12 +4,12 @@ import { choosingFile } from './file-choice'
 
 export const isTourOpen = (): boolean => softwareOnboardingActive.value || roomOnboardingOpen.value
 
-/** Also one that steps back while the chat covers its part of the page, and the system's own for files. */
+/** Open dialogs, also one that is hidden while the chat covers its page, and the system's file picker. */
 const DIALOGS = `dialog, [aria-modal="true"], [${choosingFile}]`
-/** They close as soon as the focus is taken from them. */
+/** Menus and popovers, which close as soon as they lose the focus. */
 const MENUS = '[role="menu"], [role="listbox"], [role="dialog"]'
 
-/** They have something open, or press or drag something: that would land on what comes. */
+/** The user has a dialog or menu open, or holds a button down and would let it go over whatever appears. */
 const isHandling = () =>
   document.querySelector(`${DIALOGS}, :active`) !== null || !!document.activeElement?.closest(MENUS)
 
@@ -25,7 +25,7 @@ const isEngaged = () => letIn.size > 0 || isTourOpen() || isHandling()
 export const isUserOccupied = (within?: Element | null): boolean =>
   isEngaged() || isWriting(within ?? undefined)
 
-/** So soon after a sentence the next one may follow. */
+/** Whoever stops typing for less than this may go on with the next sentence. */
 const PAUSE_MS = 3000
 
 /**
@@ -42,7 +42,7 @@ async function userIsFree(signal: AbortSignal, mayWrite = () => true): Promise<v
   }
 }
 
-/** Since they came back to the window. */
+/** Whether the user has pressed a key since they came back to the window. */
 let hasPressedKey = false
 
 /** Keeps what `userIsBack` goes by. */

@@ -29,7 +29,7 @@ export const noticeLooks = {
 interface NoticeOptions extends Partial<Pick<TransientNotice, 'tone' | 'action' | 'about'>> {
   /** Milliseconds, for a notice that goes by itself. */
   duration?: number
-  /** It waits for the user, as bad news does unasked. */
+  /** Stays until the user closes it. Errors and warnings do so anyway. */
   stays?: boolean
 }
 
@@ -39,7 +39,7 @@ export interface NoticeSlot {
   /** The newest, for places that have room for one. */
   current: ComputedRef<TransientNotice | null>
   show: (text: string, options?: NoticeOptions) => void
-  /** Begins what may fail, so its earlier failure is history. Give the result the new one, if it comes to that. */
+  /** Call it before an action: it removes the notice of the last failure, and returns what shows the next one. */
   attempt: (otherwise: string, action?: NoticeAction) => (failure: unknown) => void
   /** Tells the bad news that stands in the page's state, for as long as it stands there. */
   follow: (text: () => string, action?: NoticeAction) => void

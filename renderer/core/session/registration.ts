@@ -5,7 +5,7 @@ import { apiRequest, getToken } from '../request'
 /** The user has waited for the first answer already. */
 const SECOND_TRY_MS = 10_000
 
-/** By what the server knows the owners of this client's registrations. Each may be the account's, unknown to us. */
+/** The owner hashes of registrations that were sent and not confirmed. The server may have accepted any of them. */
 const attempts = new Set<string>()
 
 /** How the server names the online session that holds an account. */

@@ -60,7 +60,7 @@ export function useDeepRun(tell: (error: string) => void) {
         ...(peer.value && { peerIp: peer.value }),
         ...(id && { sharedTestId: id }),
       })
-      // Nobody is left who could stop it.
+      // The dialog was closed meanwhile, and with it the button that stops the run.
       if (dialog.aborted) return void end(next)
       sharedTestId.value = next.shared_test_id
       show(next)

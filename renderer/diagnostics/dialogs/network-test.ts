@@ -46,7 +46,7 @@ export function useNetworkTest() {
     try {
       const next = await ask()
       if (!dialog.aborted) return show(next)
-      // Nobody is left who could stop it.
+      // The dialog was closed meanwhile, and with it the button that stops the test.
       if (next && isActive(next)) void end(next)
     } catch (failure) {
       error.value = failureText(failure, '联网测试暂不可用')

@@ -42,7 +42,7 @@ export function hostStatusLine(host: CloudHost, roomId: number): string {
     .join(' · ')
 }
 
-/** That game is joined from its console, and has a web back end of its own. */
+/** Players join this game by a command in its console, and its hosts have a web back end. */
 export const isDontStarve = (host: RoomCloudHostRef): boolean => host.game_title.includes('饥荒')
 
 export function connectAddress(host: RoomCloudHostRef): string {

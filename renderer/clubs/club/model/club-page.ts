@@ -56,7 +56,7 @@ export function useClubPage() {
     visit = visits.begin()
     for (const reset of resets) reset()
   }
-  // At once, so that after a wait one question to the visit answers for the club, the account and the page.
+  // Synchronous, so that after an `await` the visit alone tells whether club, account and page are still the same.
   watch([clubId, accountEpoch, () => session.value?.id], leave, { flush: 'sync' })
   onScopeDispose(leave)
 

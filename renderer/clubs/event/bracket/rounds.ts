@@ -25,7 +25,7 @@ export function currentRound(rounds: Round[]): number {
   return open < 0 ? rounds.length - 1 : open
 }
 
-/** Nobody whose way on is known already went elsewhere. */
+/** Whether the winner of each match plays in the match that follows it. Teams that aren't known yet count as a yes. */
 const winnersArrive = (round: Round, next: Round, feeders: number) =>
   round.matches.every(({ winner_team_id: winner }, index) => {
     const { home_team_id: home, away_team_id: away } = next.matches[Math.floor(index / feeders)]!
