@@ -12,7 +12,7 @@ import { root } from './root'
 const drawings = path.join(root, 'build/avatars')
 const pictures = path.join(root, 'packages/api/avatars')
 
-/** Runs in the page. */
+/** Runs in the page: it can use nothing from outside this function. */
 async function toWebp(svg: string) {
   // The largest avatar is 96 px, on a screen of twice the density.
   const side = 192

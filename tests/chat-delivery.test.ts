@@ -12,7 +12,7 @@ let me: DemoAccount
 let friend: DemoAccount
 
 beforeAll(async () => {
-  // There is a tray on Windows, and none on the system that runs this.
+  // These tests need a tray. The client has one on Windows, but not on the system that runs them.
   client = await startClient({ platform: 'win32' })
   other = await startClient({ beside: client })
   controls = client.platform.controls
@@ -43,7 +43,7 @@ async function openChat(on: Page, label: string) {
 /** The numbered lines in the open conversation, from the top. */
 const linesOn = async (on: Page) => (await on.locator('.stream').textContent())!.match(/[甲乙]\d{3}/g) ?? []
 
-/** Typed inside the page, faster than the server answers: the lines queue up behind each other. */
+/** Types the lines inside the page, faster than the server answers, so that the messages queue up. */
 const writeLines = (on: Page, writer: string, from: number, to: number) =>
   on.locator('.composer textarea').evaluate(
     async (field, lines) => {
@@ -51,7 +51,7 @@ const writeLines = (on: Page, writer: string, from: number, to: number) =>
       for (const line of lines) {
         document.execCommand('insertText', false, line)
         field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
-        // The emptied field is drawn in a microtask.
+        // The field is emptied in a microtask.
         await Promise.resolve()
       }
     },
@@ -75,7 +75,7 @@ test('200 messages from both sides survive a cut socket, lost answers and an out
 
   await write(1, 15)
   await settled()
-  // One side hears nothing of more than a page of messages, and then writes over HTTP.
+  // One side misses more than a page of messages and then has to send over HTTP.
   controls.refuseSockets(true)
   controls.closeSocket(me.userId, 1011)
   await writeLines(otherPage, '乙', 16, 75)
@@ -97,7 +97,7 @@ test('200 messages from both sides survive a cut socket, lost answers and an out
   await settled()
 
   for (const on of both) {
-    // One at a time, and as they are now: a message whose answer was lost may turn out sent at any moment.
+    // Retries one message at a time: those whose answers were lost may turn out to be sent at any moment.
     const retryFirst = () =>
       failed(on).evaluateAll((buttons: HTMLElement[]) => (buttons[0]?.click(), buttons.length))
     await expect.poll(retryFirst, patiently).toBe(0)
@@ -121,7 +121,7 @@ test('while the window is away a card announces a message and leads to it, and t
   await expect.poll(mainWindow).toMatchObject({ isVisible: false })
 
   let said = 0
-  // A card has ten seconds to load and soon leaves by itself: on a busy machine the teammate has to call again.
+  // A card must load within 10 s and soon disappears. On a busy machine the teammate has to write again.
   await vi.waitFor(
     async () => {
       controls.chat.say(teammate, id, '九点开黑，就差你了')
@@ -141,7 +141,7 @@ test('while the window is away a card announces a message and leads to it, and t
 }, 180_000)
 
 test('a press opens its conversation although messages move the list meanwhile', async () => {
-  // Gliding rows would stay below the pointer for a moment.
+  // With animation, the old row would stay under the pointer for a moment.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await openList(page)
   const labels = page.locator('.conversation-row .label')

@@ -44,7 +44,7 @@ test('a check-in from its card completes two campaigns, whose prizes arrive', as
   await button('查看奖励').click()
   const prize = page.getByRole('dialog', { name: '萤火披风兑换码' })
   await prize.getByRole('button', { name: '确认领取' }).click()
-  // These words stand for two seconds.
+  // The text "已复制" is shown for two seconds only, so the wait for it starts before the click.
   await Promise.all([
     prize.getByText('已复制').waitFor(),
     prize.getByRole('button', { name: '复制内容' }).click(),

@@ -12,17 +12,17 @@ export interface ClientOptions extends Pick<
   LaunchOptions,
   'application' | 'args' | 'env' | 'platform' | 'installedResources' | 'microphone'
 > {
-  /** Guided tours start by themselves for a new user and cover the page. */
+  /** Keeps the guided tours, which start by themselves for a new user and cover the page. */
   withTours?: boolean
-  /** A helper service on this machine, for rooms and their network. */
+  /** Starts a helper service on this machine too. Rooms need it for their network. */
   withHelper?: boolean
-  /** Another user's machine: this client uses that one's platform, which ends with that one. */
+  /** Another user's client, whose platform this client shares. The platform ends with that other client. */
   beside?: { platform: Platform }
 }
 
 export type Client = Awaited<ReturnType<typeof startClient>>
 
-/** The keys under which the tours remember whom they have met. */
+/** Local storage entries that tell the tours that every demo account has seen them. */
 const toursSeen = ({ accounts }: Platform) =>
   Object.fromEntries(
     accounts.flatMap(({ userId }) => [
@@ -32,8 +32,8 @@ const toursSeen = ({ accounts }: Platform) =>
   )
 
 /**
- * The built client with a platform of its own, in a new folder. Several can run at once. Whoever starts one stops
- * it; what a failed test leaves running ends with the test's process.
+ * Starts the built client in a new folder, with its own platform. Several clients can run at once. The caller must call
+ * `stop`. Clients that a failed test leaves running end with the test's process.
  */
 export async function startClient({
   withTours = false,
@@ -42,7 +42,7 @@ export async function startClient({
   ...options
 }: ClientOptions = {}) {
   const platform = beside?.platform ?? (await startPlatform({ tls: await devCertificate(platformHosts) }))
-  // Short, because sockets lie in it.
+  // The path must be short, because sockets are created in it and their paths have a maximum length.
   const folder = await mkdtemp(path.join(os.tmpdir(), 'vostrala-'))
   const helper: DevHelper | null = withHelper ? await startHelper({ peers: platform.networkPeers }) : null
 
@@ -56,7 +56,7 @@ export async function startClient({
       installedResources: options.installedResources,
       microphone: options.microphone,
       home: folder,
-      // To look on: the windows show where there is a display.
+      // With VOSTRALA_SHOW set, the windows are visible if there is a display.
       headless: process.env.VOSTRALA_SHOW ? undefined : true,
       hosts: Object.fromEntries(platformHosts.map((host) => [host, platform.port])),
       localStorage: withTours ? {} : toursSeen(platform),
@@ -69,7 +69,7 @@ export async function startClient({
     browser = undefined
   }
 
-  /** The window whose address holds this text, as soon as there is one; the main window when nothing is said. */
+  /** Waits for the window whose address contains this text, by default the main window, and returns its page. */
   async function page(address = '/renderer/index.html'): Promise<Page> {
     browser ??= shell.desktop.debugAddress().then((endpoint) => chromium.connectOverCDP(endpoint))
     const connected = await browser
@@ -85,7 +85,7 @@ export async function startClient({
     platform,
     helper,
     folder,
-    /** What the system around the client shows, and what its user does there. */
+    /** What the operating system shows around the client, and what the user does there. */
     get desktop() {
       return shell.desktop
     },
@@ -95,7 +95,7 @@ export async function startClient({
     output: () => shell.output(),
     /** The exit code, once the client has ended by itself. */
     ended: () => shell.ended,
-    /** Waits for its end, and says whether it starts again by itself; everything here then means the new client. */
+    /** Waits for the client's end. If it starts again by itself, returns true, and all methods use the new client. */
     async comesBack() {
       const successor = await shell.successor
       await leavePages()
@@ -117,17 +117,17 @@ export async function startClient({
       return main
     },
 
-    /** The same installation started once more while this one runs; resolves when the second process is gone. */
+    /** Starts the same installation again while this client runs. Resolves when the second process has ended. */
     async startAgain(args: string[] = []) {
       const second = await start(args)
       return second.ended
     },
-    /** The user quits; the client saves and is gone. */
+    /** Quits as the user does. Resolves when the client has saved its data and ended. */
     async quit() {
       await leavePages()
       return shell.quit()
     },
-    /** The user quits, and a window that refuses to close holds the end back until `meanwhile` is through. */
+    /** Quits as the user does, while a window refuses to close until `meanwhile` is done. */
     async quitSlowly(meanwhile: () => unknown) {
       await shell.evaluate(({ BrowserWindow }) => {
         BrowserWindow.getAllWindows()[0]!.on('close', (event) => event.preventDefault())
@@ -146,7 +146,7 @@ export async function startClient({
       await shell.quit()
       shell = await start(args)
     },
-    /** At once, with everything that belongs to it. */
+    /** Kills the client immediately, together with its platform, helper and folder. */
     async stop() {
       await leavePages()
       await shell.kill()

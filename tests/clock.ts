@@ -1,20 +1,20 @@
 import { site } from '@vostrala/site'
 import type { Client } from './client'
 
-/** Shorter than any limit that answers under way have to keep. */
+/** The clock jumps in steps of this length. A step must be shorter than any time limit of a running request. */
 const STEP_S = 2
 
 /**
- * Lets a test skip what a client's pages wait for: a 30-s limit takes a fraction of a second. Their timers jump, and
- * the platform's clock with them; answers, sockets and the main process go on in real time.
+ * Lets a test skip the waiting times of a client's pages: a limit of 30 s takes a fraction of a second. The pages'
+ * timers and the platform's clock jump ahead. Answers, sockets and the main process continue in real time.
  */
 export async function holdClock(client: Client) {
   const page = await client.page()
   await page.clock.install()
-  // Timers that were started before can't be moved, and the page can't even stop them any more.
+  // Timers that were started before `install` can't be skipped, and the page can't even clear them any more.
   await page.reload()
 
-  /** Whatever was sent before has had the time for its answer. By a socket, because that waits for no other request. */
+  /** Gives earlier requests the time for their answers. Uses a socket, which doesn't wait for other requests. */
   const roundTrip = () =>
     page.evaluate(
       (address) =>
@@ -27,7 +27,7 @@ export async function holdClock(client: Client) {
     )
 
   return {
-    /** Timers that are due within the same five seconds run once, in their order, as after a short sleep. */
+    /** Timers that are due within the same step (`STEP_S`) run once, in their order, as after a short sleep. */
     async skip(seconds: number) {
       for (let left = seconds; left > 0; left -= STEP_S) {
         await roundTrip()

@@ -21,7 +21,7 @@ const dialog = (name: string) => page.getByRole('dialog', { name })
 const chat = (text: string) => page.locator('.chat-panel').getByText(text).last()
 const seat = () => controls().teammates.roomOf(me)
 
-/** The question how the last room was would cover the page. */
+/** Without this, the dialog that asks for a rating of the last room would cover the page. */
 const askForNoRating = () =>
   controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
 
@@ -64,7 +64,7 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
   await gathering.getByText('3 / 24 人').waitFor()
   expect(await findFlaws(page)).toEqual([])
 
-  // These words stand for two seconds.
+  // The text "已复制" is shown for two seconds only, so the wait for it starts before the click.
   await Promise.all([gathering.getByText('已复制').waitFor(), button('分享「地铁验收」组局').click()])
   await button('萤火联机社').click()
   // As a friend sends it: the client leaves alone what it has copied itself.

@@ -6,8 +6,8 @@ import { startClient, type Client } from './client'
 import { speech } from './voice/ear'
 
 /**
- * The media client first tries a way in that the local media server lacks, and warns of made-up devices and of a busy
- * machine.
+ * Whether this is an expected message of the media client. The media client first tries an endpoint that the local
+ * media server lacks, and it warns of fake devices and of a busy machine.
  */
 function isOfMediaClient(message: ConsoleMessage) {
   const { url } = message.location()
@@ -15,15 +15,15 @@ function isOfMediaClient(message: ConsoleMessage) {
   return isWayIn || (message.type() === 'warning' && url.includes('/livekit-client'))
 }
 
-/** What a client tells of its room's network may arrive when it has just left, and is refused then. */
+/** A client may report on its room's network just after leaving the room. The server then refuses the report. */
 const isLateReport = (message: ConsoleMessage) =>
   message.text().includes('403') && /\/rooms\/\d+\/net\/(report|events|quality)$/.test(message.location().url)
 
-/** Somebody at a client of their own; whatever any of its pages complains about is noted. */
+/** Signs an account in at its own client. Errors and warnings from any of the client's pages go to `complaints`. */
 async function sitDown(client: Client, place: number, complaints: string[]) {
   const account = client.platform.accounts[place]!
   const main = await client.page()
-  // Without a graphics card each frame of the events page's snow is dear.
+  // Without a graphics card, the snow on the events page is slow to draw.
   await main.emulateMedia({ reducedMotion: 'reduce' })
   const pages = main.context()
   pages.on('weberror', (error) => complaints.push(String(error.error())))
@@ -99,7 +99,7 @@ test('one evening: a room, a friend who follows the invitation, voice, the game,
   await expect.poll(() => host.client.desktop.opened()).toContain('steam://launch/731180/dialog')
 
   const { script } = guest.client.helper!
-  // Nobody can be reached until the user has seen it.
+  // The network must not come back before the page has shown "正在连接".
   script.deadRungs.add('direct')
   script.crashCore()
   await guest.network.getByText('正在连接').waitFor()

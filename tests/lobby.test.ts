@@ -45,7 +45,7 @@ async function expectToSitIn(roomId: number) {
   await expect.poll(seat).toBe(roomId)
 }
 
-/** Open for one test. There are fewer teammates than a long list has rooms, so one of them keeps a seat in all. */
+/** Opens a room for the current test. One teammate sits in all these rooms: there are more rooms than teammates. */
 function openRoom(part: Partial<Room>) {
   const { userId } = teammates.at(-1)!
   const seats = [createSeat(userId, Date.now())]
@@ -58,7 +58,7 @@ function openRoom(part: Partial<Room>) {
   return opened
 }
 
-/** Ends the trouble with a route once the user has pressed: before that the client could get there by itself. */
+/** Ends the trouble with a route only after the user's click. Before it, the client could succeed by itself. */
 async function holdBack(route: string, press: () => Promise<void>) {
   controls().next.clear()
   controls().next.hang(route, Infinity)
@@ -84,7 +84,7 @@ afterAll(() => client.stop())
 /** Each test starts in the lobby, on a fresh page. */
 beforeEach(async () => {
   controls().next.clear()
-  // The question how the last room was would cover the lobby.
+  // Without this, the dialog that asks for a rating of the last room would cover the lobby.
   controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
   await page.evaluate(() => (location.hash = '/lobby'))
   await page.reload()
@@ -95,7 +95,7 @@ afterEach(async () => {
   const roomId = seat()
   if (!roomId) return
   await page.evaluate(() => (location.hash = '/lobby'))
-  // A host can't be kicked; the seeded rooms stay for the next test.
+  // The seeded rooms must stay for the next test. In other rooms the user may be the host, who can't be kicked.
   if ([OPEN_ROOM, PASSWORD_ROOM, ROOM_OF_ANOTHER_CLUB].includes(roomId)) controls().teammates.kick(roomId, me)
   else controls().teammates.dismiss(roomId)
   await button('创建房间').waitFor()
@@ -294,7 +294,7 @@ test('long lists come in pages, a page that fails says so, and the last room can
   await button('列表布局').click()
   for (let count = 1; count <= 45; count += 1) openRoom({ title: `${count} 号车` })
   await page.reload()
-  // After the reload, which may give the page the size of its window back.
+  // The size is set after the reload, because the reload may reset it to that of the window.
   await resizeForTest(380)
   await expect.poll(titles).toHaveLength(50)
   const firstPage = await titles()
@@ -309,7 +309,7 @@ test('long lists come in pages, a page that fails says so, and the last room can
   expect(await button('下一页').isDisabled()).toBe(true)
 
   await button('上一页').click()
-  // A search takes the pager away, so that a room is the page's last thing.
+  // During a search there are no page buttons, so that a room is the last thing on the page.
   await page.getByRole('searchbox').fill('号车')
   async function spaceBelowLast() {
     await page.locator('.lobby').evaluate((lobby) => lobby.scrollTo({ top: lobby.scrollHeight }))

@@ -4,7 +4,7 @@ import { findFlaws } from '../dev/gallery/flaws'
 import { decodePng } from '../dev/shell/png'
 import { startClient, type Client } from './client'
 
-// Each scene is examined ten times over.
+// Each scene is examined ten times: in two themes and five widths.
 vi.setConfig({ testTimeout: 180_000 })
 
 const ROOM = 2001
@@ -18,7 +18,7 @@ vostrala-netcli status --verbose && vostrala-netcli peers --all --format json
 let client: Client
 afterEach(() => client.stop())
 
-/** Somebody without a phone number, who gets every notice there is. The page follows the system's colours. */
+/** Signs in as a user without a phone number, who gets every notice there is. The page follows the system's colours. */
 async function signInAsGuest(platform: 'win32' | 'darwin' = 'win32') {
   client = await startClient({ platform, withHelper: true })
   const account = client.platform.accounts.find(({ code }) => !code)!
@@ -29,7 +29,7 @@ async function signInAsGuest(platform: 'win32' | 'darwin' = 'win32') {
   return { page, user: account.userId, controls: client.platform.controls }
 }
 
-/** What the main process would say of work that needs the real machine. */
+/** Sends the pages a state as the main process does. Used for work that needs a real machine. */
 const tellPage = (channel: string, state: object) =>
   client.evaluate(
     ({ BrowserWindow }, message) => {
@@ -39,7 +39,7 @@ const tellPage = (channel: string, state: object) =>
     { channel, state },
   )
 
-/** In the page: pieces of the title bar and the navigation that lie on each other or beyond the window. */
+/** Runs in the page. Finds parts of the title bar and the navigation that overlap or lie outside the window. */
 function crowdedPieces() {
   const pieces = [...document.querySelectorAll('.title-bar :is(button, .brand, .version), nav a')]
     .filter((piece) => piece.checkVisibility())
@@ -100,7 +100,7 @@ test.each(['win32', 'darwin'] as const)('on %s the frame holds every notice at o
   await page.getByText('「方块冬季杯」一小时后开赛').waitFor()
   await expectFlawless(page)
 
-  // The page that has a picture behind the frame.
+  // This page has a picture behind the title bar.
   await page.getByRole('button', { name: '去看看' }).click()
   await page.getByRole('heading', { name: '方块冬季杯' }).waitFor()
   await expectFlawless(page, [380, 1400])
@@ -110,7 +110,7 @@ test('every medal can be read, whatever its colour, for as long as the pointer r
   const { page, user, controls } = await signInAsGuest()
   await page.clock.install()
   await page.reload()
-  // All that would push the notice away from under the pointer.
+  // These parts would push the notice away from the pointer if they appeared later.
   for (const name of ['去绑定', '展开']) await page.getByRole('button', { name, exact: true }).waitFor()
   await page.getByLabel('社交层', { exact: true }).waitFor()
   await expect.poll(() => controls.isConnected(user)).toBe(true)
@@ -199,7 +199,7 @@ test('a capture of the screen carries the watermark in both themes, also over a 
   await page.getByRole('button', { name: '稍后再说' }).click()
   await page.getByRole('button', { name: '升级到 v1.2.0' }).click()
 
-  /** Shades of green in a part of the dialog that is all one colour to the eye. */
+  /** Returns the green values in a part of the dialog that seems to have a single colour. */
   async function shades() {
     const { x, y, width, height } = (await page.locator('dialog .release').boundingBox())!
     const clip = { x: x + 130, y: y + 4, width: width - 150, height: height - 8 }
@@ -211,7 +211,7 @@ test('a capture of the screen carries the watermark in both themes, also over a 
   await page.emulateMedia({ colorScheme: 'light' })
   await expect.poll(shades).toEqual([0xf4, 0xf5])
 
-  // Having raised itself, it must not hear of that and do it again.
+  // When the watermark raises itself, this causes a `toggle` event. It must not react to that by raising itself again.
   const raised = await page.locator('.watermark').evaluate(async (layer) => {
     let count = 0
     layer.addEventListener('toggle', () => (count += 1))

@@ -28,7 +28,7 @@ beforeAll(async () => {
   buyer = account.userId
   controls.commerce.endMemberships(buyer)
   page = await signIn(client, account)
-  // The question how the last room was would cover the page.
+  // Without this, the dialog that asks for a rating of the last room would cover the page.
   await page.addLocatorHandler(page.locator('button', { hasText: '下次再说' }), (later) => later.click())
 })
 

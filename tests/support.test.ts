@@ -27,7 +27,7 @@ beforeEach(async () => {
     .toBe(true)
   await page.getByRole('link', { name: '个人中心' }).click()
   await page.getByRole('link', { name: '获得帮助' }).click()
-  // A page that is reloaded on its way there stays where it was.
+  // Some tests reload the page. Before the navigation has finished, a reload would lead back to the old page.
   await tab(/帮助中心/).waitFor()
 })
 afterEach(() => client.stop())
@@ -37,7 +37,7 @@ test('whoever finds no answer in the articles writes a ticket, is answered, answ
   const searches = () => asked('GET', '/public/support/articles').map(({ query }) => query)
   await page.getByPlaceholder('搜一下').pressSequentially('兑换码怎么')
   await expect.poll(searches).toContainEqual({ q: '兑换码怎么' })
-  // The first list, and not one more for each letter; a busy machine may pause between two.
+  // One request for the first list, and not one more for each letter. On a busy machine there may be a few.
   expect(searches()[0]).toEqual({})
   expect(searches().length).toBeLessThan(6)
   await button(/进不去房间/).waitFor({ state: 'detached' })
@@ -88,12 +88,12 @@ test('whoever finds no answer in the articles writes a ticket, is answered, answ
     expect.stringMatching(/^沃斯拉客服[^]*增强连接$/),
     expect.stringMatching(/^我[^]*\n好了$/),
   ])
-  // The push may show the answer before its own request has ended.
+  // The push may show the answer while its request is still running. The field is emptied after the request.
   await expect.poll(() => page.getByPlaceholder('补充点什么…').inputValue()).toBe('')
 
   support.solve(id)
   await button('跳过').waitFor()
-  // Two pushes tell of it, and the second may ask again.
+  // `solve` causes two pushes, and the second may open the question again.
   await expect
     .poll(async () => {
       for (const skip of await button('跳过').all()) await skip.click()
@@ -145,7 +145,7 @@ test('neither a push nor a look elsewhere takes what was typed, opens what was l
   next.clear()
   await button(/先去看看别的/).waitFor()
 
-  // The answer for the one that was pressed first comes last.
+  // The ticket that is clicked first is answered last.
   await tab(/我的反馈/).click()
   next.hang(`GET /support/tickets/${LATENCY}`, Infinity)
   await button(/晚上八点以后延迟很高/).click()
@@ -160,7 +160,7 @@ test('neither a push nor a look elsewhere takes what was typed, opens what was l
   support.solve(LATENCY)
   await page.getByPlaceholder('还想说点什么').fill('回声还在')
   await button('← 返回列表').click()
-  // Where the keyboard goes on.
+  // The keyboard focus must be back on the ticket that was open.
   await page.locator('button:focus', { hasText: '有回声' }).waitFor()
   await button(/晚上八点以后延迟很高/).click()
   await page.getByRole('heading', { name: /延迟很高/ }).waitFor()
@@ -180,9 +180,9 @@ test('whatever the server does, each tab says how things stand, and can be read'
       }
     }
   }
-  /** On the page itself: the chat beside it may be loading too. */
+  /** Only looks at the main page, because the chat beside it may be loading too. */
   const loading = () => page.getByRole('main').getByRole('status', { name: '加载中…' })
-  /** A fresh page on one of the tabs, which is also what a user does who has lost patience. */
+  /** Reloads the page and opens one of its tabs, as an impatient user does. */
   async function reopen(name: RegExp) {
     await page.reload()
     await tab(name).click()
@@ -194,7 +194,7 @@ test('whatever the server does, each tab says how things stand, and can be read'
   await reopen(/帮助中心/)
   await loading().waitFor()
   await examine('articles on their way')
-  // What hung during the looks may have run out of time.
+  // The hanging requests may have timed out during `examine`.
   await reopen(/我的反馈/)
   await loading().waitFor()
   await tab(/联系客服/).click()
@@ -214,7 +214,7 @@ test('whatever the server does, each tab says how things stand, and can be read'
     await tab(name).click()
     await page.getByRole('alert').getByText('服务暂时不可用').waitFor()
   }
-  // Held back first: else the list might come by itself before the button is pressed.
+  // The request is held back first. Otherwise the list might load by itself before the button is clicked.
   next.clear()
   next.hang('GET /support/tickets', Infinity)
   await button('重试').click()

@@ -7,7 +7,7 @@ import { speech } from './voice/ear'
 import { tapMediaLine } from './voice/media-line'
 import { signIn, type User } from './voice/user'
 
-// Voice while something else happens to it.
+// Voice that is interrupted by other events in the room.
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
@@ -45,13 +45,13 @@ afterAll(async () => {
 })
 
 test('opened while its owner is moved to another team and back, a microphone stays open', async () => {
-  // The claim of this first time still holds on the server.
+  // The server keeps the claim from this first opening. The second opening below must replace it.
   await guest.openMicrophone()
   await guest.button('关闭麦克风').click()
   await guest.button('打开麦克风').waitFor()
 
   controls().stallSockets()
-  // There and back: the guest hears only of a newer membership in the same team.
+  // This stands for a move and the way back: the guest only hears of a newer membership in the same team.
   asHost(`PUT /rooms/${roomId}/members/${guest.id}/team`, { team_id: 0 })
   await guest.openMicrophone()
   controls().flow()
@@ -60,7 +60,7 @@ test('opened while its owner is moved to another team and back, a microphone sta
     .getByRole('listitem')
     .nth(1)
   await row.getByLabel('已开麦').waitFor()
-  // What the server says next comes after its answer to the claim.
+  // The server sends this notice after its answer to the claim. Once the notice is shown, the answer has arrived.
   asHost(`POST /rooms/${roomId}/notice`, { notice: '都到齐了' })
   await guest.page.getByText('都到齐了').waitFor()
   expect(await guest.bar.getByRole('alert').count()).toBe(0)
@@ -75,7 +75,7 @@ test('who is muted in the middle of a word is silent for the others too', async 
   controls().teammates.mute(roomId, guest.id, true)
   await host.bar.getByText('语音已连接').waitFor()
   controls().teammates.mute(roomId, guest.id, false)
-  // The next test mutes them anew, and must not take this state for its own.
+  // The next test mutes the guest again, and must not mistake the present mute for its own.
   await guest.button('打开麦克风').waitFor()
 })
 
@@ -83,7 +83,7 @@ test.each([
   ['before the media server hears of it', 'addTrack'],
   ['before the client hears of having opened it', 'trackPublished'],
 ])('muted while opening the microphone, %s, a member is not kept waiting', async (_case, signal) => {
-  // What the media server has taken back has to be published anew.
+  // After a mute, the microphone must be published again. The test interrupts that publishing.
   controls().teammates.mute(roomId, guest.id, true)
   await guest.button('房主已将你静音').waitFor()
   controls().teammates.mute(roomId, guest.id, false)

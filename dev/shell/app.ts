@@ -47,12 +47,12 @@ type Supported = Pick<
   | 'userAgentFallback'
 >
 
-/** What the launcher is told: it starts the application again when this process has ended. */
+/** Asks the launcher to start the application again, with these arguments, when this process has ended. */
 export interface Relaunch {
   relaunch: string[]
 }
 
-/** The last that the launcher is told by a client which can be debugged: it ends this process. */
+/** The last message to the launcher from a client that can be debugged. The launcher then kills this process. */
 export interface Farewell {
   exitCode: number
 }
@@ -77,7 +77,7 @@ class App extends EventEmitter implements Supported {
   private releaseLock: (() => void) | null = null
   private browser: Promise<Browser> | undefined
 
-  /** The launcher starts every application in its own folder. */
+  /** The application's folder, in which the launcher starts the process. */
   private readonly folder = process.cwd()
 
   constructor() {
@@ -99,9 +99,9 @@ class App extends EventEmitter implements Supported {
   isReady = () => this.readyState
   whenReady = () => this.ready
 
-  /** One browser shows all windows, from the user-data folder as it is named when the first one asks. */
+  /** Starts the one browser that shows all windows. Its data lies in the user-data folder as set at the first call. */
   startBrowser(): Promise<Browser> {
-    // A second start is refused and leaves; the first one's browser is in that folder.
+    // A second start of the application has already quit here. The browser of the first start uses the same folder.
     if (this.phase === 'gone') return Promise.reject(new Error('The application has quit'))
     if (this.browser) return this.browser
     this.browser = launchBrowser(path.join(ensureFolder(this.getPath('userData')), 'Browser'))
@@ -117,7 +117,7 @@ class App extends EventEmitter implements Supported {
     return this.browser
   }
 
-  /** Without its browser the application can show nothing. */
+  /** Ends the application, which can't show anything without its browser. */
   private fail(reason: string) {
     if (this.phase === 'gone') return
     console.error(`[shell] ${reason}`)
@@ -129,13 +129,13 @@ class App extends EventEmitter implements Supported {
   }
 
   /**
-   * A quit that no script asked for, such as Cmd+Q. Microtasks then run before the shell looks at the answer, and
-   * a refusal also undoes a quit that one of them began.
+   * Quits without a call from a script, for example by Cmd+Q. In this case the shell runs all microtasks before it
+   * checks whether a listener has refused. A refusal then also stops a quit that a microtask has begun.
    */
   async quitFromOutside() {
     if (this.phase !== 'running') return
     const isRefused = prevented(this, 'before-quit')
-    // A tick that a microtask asks for comes when no microtask is left.
+    // If a microtask calls `nextTick`, the tick runs after all other microtasks.
     await new Promise((resolve) => queueMicrotask(() => process.nextTick(resolve)))
     if (isRefused) this.closeRefused()
     else if (this.phase === 'running') this.closeWindows()
@@ -177,14 +177,14 @@ class App extends EventEmitter implements Supported {
     this.phase = 'gone'
     for (const window of windows.values()) window.destroy()
     this.emit('quit', createEvent({}), code)
-    // The browser writes local storage on its way out; the lock goes last, so that a restart finds all of it.
+    // The browser writes local storage when it closes. The lock is released after that, so that a restart finds it all.
     void Promise.resolve(this.browser?.then((browser) => browser.close()))
       .catch(() => {})
       .finally(() => {
         this.releaseLock?.()
-        // A unit test that quits the application wants to go on.
+        // In a unit test, the process must go on after the application has quit.
         if (!settings.build) return
-        // An attached debugger would hold a process that ends by itself, and with it each restart by hot reload.
+        // With a debugger attached, the process would not end by itself, and every restart by hot reload would hang.
         if (inspectorAddress() && process.connected) process.send!({ exitCode: code } satisfies Farewell)
         else process.exit(code)
       })
@@ -228,7 +228,7 @@ class App extends EventEmitter implements Supported {
     this.releaseLock = takeLock(folder, mine, (start) => {
       this.emit('second-instance', createEvent({}), start.args, start.directory, start.data)
     })
-    // Nobody else uses this folder now. The browser takes a fifth of a second to start, so it starts here.
+    // No other client uses this folder now. The browser takes 0.2 s to start, so it is started this early.
     if (this.releaseLock && settings.build) this.startBrowser().catch(() => {})
     return this.releaseLock !== null
   }
@@ -253,7 +253,7 @@ class App extends EventEmitter implements Supported {
     record.aboutPanel = options
   }
 
-  /** Groups taskbar buttons, and there is no taskbar here. */
+  /** Does nothing: the id only groups taskbar buttons, and there is no taskbar here. */
   setAppUserModelId() {}
   getAppMetrics = () => processMetrics(this.browser)
 }

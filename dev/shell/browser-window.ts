@@ -49,7 +49,7 @@ type Supported = Pick<
 let count = 0
 let focusedId = 0
 
-/** What only a window manager would show of a window. */
+/** Properties of a window that only a real window manager would show. */
 interface Looks {
   opacity: number
   alwaysOnTop: boolean
@@ -134,7 +134,7 @@ export class BrowserWindow extends WindowFrame implements Supported {
     return { bounds: this.getBounds(), state: isShown ? open : 'minimized' }
   }
 
-  /** An animation moves a window sixty times a second: the browser gets the latest place when it has reached the last. */
+  /** Moves the browser's window, and skips outdated places: an animation changes the place 60 times a second. */
   protected placeChanged() {
     this.changes++
     if (!this.isMoving) void this.catchUp()
@@ -153,7 +153,7 @@ export class BrowserWindow extends WindowFrame implements Supported {
         }
       }
     } catch {
-      // The window closed on its way.
+      // The window was closed during the move.
     }
     this.isMoving = false
   }
@@ -230,11 +230,11 @@ export class BrowserWindow extends WindowFrame implements Supported {
     if (this.closing) return
     if (prevented(this, 'close')) return app.closeRefused()
     this.closing = true
-    // The page runs its last scripts, and only then is the window gone.
+    // The window is only destroyed after the page has run its last scripts.
     void this.webContents.closePage().then(() => this.alive && this.destroy())
   }
 
-  /** The browser's own window is gone, so nobody can refuse any more. */
+  /** Called when the browser's own window is gone. The application can't refuse to close it any more. */
   private closedOutside() {
     if (!this.closing) this.emit('close', createEvent({}))
     this.destroy()

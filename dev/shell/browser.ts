@@ -14,14 +14,14 @@ const flags = [
   '--disable-popup-blocking',
   '--allow-file-access-from-files',
   '--autoplay-policy=no-user-gesture-required',
-  // Pages keep their timers while the window is hidden behind others.
+  // The timers of a page aren't slowed down while its window is hidden behind others.
   '--disable-renderer-backgrounding',
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
-  // The page's own calls ask the main process; the browser then grants them and has a microphone that hums.
+  // The main process decides on permissions, so the browser grants them all. It also gets a fake microphone.
   '--use-fake-ui-for-media-stream',
   '--use-fake-device-for-media-stream',
-  // The media server is on this machine, which may have no other network.
+  // The media server runs on this machine, which may have no other network than loopback.
   '--allow-loopback-in-peer-connection',
   '--disable-quic',
   '--disable-sync',
@@ -38,17 +38,17 @@ const flags = [
     'DialMediaRouteProvider',
     'HttpsUpgrades',
     'LocalNetworkAccessChecks',
-    // Two pages for the address bar's suggestions, which every window would load beside its own.
+    // Every window would load two more pages, for the suggestions of the address bar.
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
   ]}`,
-  // The client adds this one itself, which is too late here: the browser starts before it.
+  // The client sets this switch itself, but here the browser starts before the client does so.
   '--enable-aggressive-domstorage-flushing',
   '--password-store=basic',
   '--use-mock-keychain',
 ]
 
-/** What the launcher is told, so that it can end both processes. */
+/** Tells the launcher the browser's process id, so that the launcher can end both processes. */
 export interface BrowserStart {
   browser: number
 }
@@ -63,7 +63,7 @@ export async function launchBrowser(folder: string) {
   rmSync(portFile, { force: true })
   const everyStart = [
     `--user-data-dir=${profile}`,
-    // No bar above the page that warns of our flags.
+    // Hides the bar above the page that warns of these switches.
     '--test-type',
     // The sandbox refuses to run as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
@@ -87,7 +87,7 @@ export async function launchBrowser(folder: string) {
     ],
     {
       stdio: ['ignore', 'ignore', process.env.VOSTRALA_SHELL_LOG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
-      // A group of its own: Ctrl+C in a terminal must leave it to the client, which still has to save.
+      // The browser gets its own process group: Ctrl+C in a terminal must not end it before the client has saved.
       detached: host !== 'win32',
       env,
     },
@@ -102,22 +102,22 @@ export async function launchBrowser(folder: string) {
     ...connection,
     version: product.replace(/^.*\//, ''),
     ended,
-    /** The protocol only makes windows with tabs. For one without, a second start hands its wish to the first. */
+    /** Opens a window without tabs. The protocol can't do this, so a second browser process passes the request on. */
     async askForBareWindow(url: string) {
       const second = spawn(child.spawnfile, [...everyStart, `--app=${url}`], { stdio: 'ignore', env })
       const [code] = (await once(second, 'exit')) as [number | null]
       if (code !== 0) throw new Error(`The browser made no window: it ended with ${code}`)
     },
-    /** Where other programs may attach to the same pages. A port of its own choice the browser writes down a little later. */
+    /** Returns the address at which other programs can reach the pages. Waits until the browser has opened the port. */
     async endpoint() {
       if (settings.debugPort) return `http://127.0.0.1:${settings.debugPort}`
-      // The file is there a moment before its first line.
+      // The file exists for a moment before its first line is written.
       const port = () => existsSync(portFile) && /^(\d+)\n/.exec(readFileSync(portFile, 'utf8'))?.[1]
       while (!port()) await new Promise((resolve) => setTimeout(resolve, 5))
       return `http://127.0.0.1:${port()}`
     },
     async close() {
-      // The profile is written on the way out, which takes seconds on a busy machine. One that hangs has had its time.
+      // On a busy machine, the browser needs seconds to write its profile. After a minute, it hangs and is killed.
       const last = setTimeout(() => child.kill('SIGKILL'), 60_000)
       connection.browser.send('Browser.close').catch(() => {})
       await ended

@@ -1,5 +1,5 @@
-// What travels between the main process and pages goes as text. It carries what the structured clone carries:
-// dates, maps, bytes, cycles and undefined arrive as they were; functions and the like are refused.
+// Values are sent between the main process and pages as text. All values that the structured clone supports arrive
+// unchanged, such as dates, maps, bytes, cycles and undefined. Others, such as functions, are refused.
 
 type Tagged = { $: string; v?: unknown }
 
@@ -63,7 +63,7 @@ export function encode(value: unknown): string {
     if (item instanceof Set) return { $: 'set', v: [...item].map(pack) }
     if (item instanceof ArrayBuffer) return { $: 'buffer', v: toBase64(new Uint8Array(item)) }
     if (ArrayBuffer.isView(item)) {
-      // A Buffer arrives as the plain byte array that it extends.
+      // A `Buffer` arrives as a plain `Uint8Array`.
       const type = Object.keys(typedArrays).find((name) => item instanceof typedArrays[name as TypedArray])
       return { $: type, v: toBase64(new Uint8Array(item.buffer, item.byteOffset, item.byteLength)) }
     }
@@ -71,7 +71,7 @@ export function encode(value: unknown): string {
     if (item instanceof Promise || item instanceof WeakMap || item instanceof WeakSet || item instanceof Blob)
       throw refused()
     const entries = Object.entries(item).map(([key, entry]) => [key, pack(entry)] as const)
-    // A record with a member "$" would read as one of the tags above.
+    // An object with a member "$" would be mistaken for one of the tagged values above.
     return '$' in item ? { $: 'record', v: entries } : Object.fromEntries(entries)
   }
 
@@ -144,7 +144,7 @@ export function decode(text: string): unknown {
   return unpack(JSON.parse(text))
 }
 
-/** Plain assignment would run the setter behind a member named "__proto__". */
+/** Sets a member. A plain assignment to "__proto__" would change the object's prototype instead. */
 function define(record: Record<string, unknown>, key: string, value: unknown) {
   Object.defineProperty(record, key, { value, enumerable: true, writable: true, configurable: true })
 }

@@ -6,7 +6,7 @@ import { chromium } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { launch, type Shell } from './launch'
 
-// A browser takes its time on a busy machine.
+// A browser may start slowly on a busy machine.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 
 const application = path.join(import.meta.dirname, 'fixture')

@@ -58,7 +58,8 @@ const describeDialog = ({ kind, title, message, detail, buttons, path, parent }:
 })
 
 /**
- * Things appear after what caused them, on a busy machine seconds later: this waits for one, and says what never came.
+ * Waits until `find` returns something, because on a busy machine things may appear seconds late. After 30 s, throws an
+ * error that names `what`.
  */
 async function appears<T>(what: string, find: () => T | null | undefined): Promise<T> {
   for (const end = Date.now() + 30_000; Date.now() < end; await pause(10)) {
@@ -88,8 +89,9 @@ function tellEveryWindow(event: 'query-session-end' | 'session-end') {
 }
 
 /**
- * The desktop around the client: what a user would see beside its pages, and what a user or the system would do.
- * Everything that is looked for is waited for. Menu entries go by their labels, from the menu down.
+ * The desktop around the client: what a user sees outside the client's pages, and what the user or the system does
+ * there. Methods that need a menu entry, dialog or notification wait for it. Menu entries are given by their labels,
+ * from the top level down.
  */
 export const desktop = {
   windows: () => [...windows.values()].map(describeWindow),
@@ -106,7 +108,7 @@ export const desktop = {
     const bytes = Buffer.from(await ((await item.getType('image/png')) as Blob).arrayBuffer())
     return NativeImage.createFromBuffer(bytes).getSize()
   },
-  /** Where the client keeps its data, as the shell names folders: "userData", "downloads". */
+  /** Returns a folder of the client by the shell's name for it, such as "userData" or "downloads". */
   folder: (name: string) => app.getPath(name),
 
   async chooseMenu(place: MenuPlace, ...labels: string[]) {
@@ -132,7 +134,7 @@ export const desktop = {
     )
     notification.emit('click', createEvent({}))
   },
-  /** A button's label, a path or paths; null cancels. */
+  /** Answers the oldest open dialog with a button's label or with one or more paths. Null cancels the dialog. */
   async answerDialog(answer: string | string[] | null) {
     const dialog = await appears('A dialog', () => record.dialogs[0])
     if (dialog.kind === 'message' && answer !== null && !dialog.buttons.includes(answer as string)) {
@@ -159,24 +161,24 @@ export const desktop = {
   setNotificationsSupported: (supported: boolean) => void (record.notificationsSupported = supported),
   setMediaAccess: (kind: keyof typeof record.mediaAccess, access: (typeof record.mediaAccess)['screen']) =>
     void (record.mediaAccess[kind] = access),
-  /** In whatever program has the focus; a key goes by the system's virtual key code. */
+  /** Presses or releases a key, whichever program has the focus. `code` is the system's virtual key code. */
   holdKey: (code: number, isDown: boolean) => void record.heldKeys[isDown ? 'add' : 'delete'](code),
   holdMouseButton: (button: number, isDown: boolean) =>
     void record.heldButtons[isDown ? 'add' : 'delete'](button),
   setKeyAccess: (isGranted: boolean) => void (record.canReadKeys = isGranted),
-  /** The program that the system names for links of a scheme, such as "steam". */
+  /** Sets the program that the system names for links of a scheme, such as "steam". */
   setSchemeOwner: (scheme: string, program: string) => void record.schemeOwners.set(scheme, program),
   schemeCommand: (scheme: string) => record.schemeCommands.get(scheme) ?? null,
   setIdleSeconds: (seconds: number) => void (record.idleSeconds = seconds),
 
   power: (event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen' | 'on-ac' | 'on-battery') =>
     void powerMonitor.emit(event),
-  /** The system announces that it goes down: Windows to each window, the others to the application. */
+  /** Announces that the system is shutting down: on Windows to each window, elsewhere to the application. */
   shutDown() {
     if (process.platform !== 'win32') return void powerMonitor.emit('shutdown', createEvent({}))
     tellEveryWindow('query-session-end')
   },
-  /** Windows goes through with it: the process ends as soon as the handlers return, and this call gets no reply. */
+  /** Ends the Windows session. The process is killed as soon as the handlers return, so this call gets no reply. */
   endSession() {
     tellEveryWindow('session-end')
     process.kill(process.pid, 'SIGKILL')
@@ -188,15 +190,15 @@ export const desktop = {
       [...windows.values()].some((window) => window.isVisible()),
     ),
   openUrl: (url: string) => void app.emit('open-url', createEvent({}), url),
-  /** What the shell says of a page that hangs, or works again. */
+  /** Reports that a page hangs or works again, as the shell does. */
   pageHangs: (id: number, hangs: boolean) =>
     void windowAt(id).webContents.emit(hangs ? 'unresponsive' : 'responsive'),
   crashPage: (id: number) => windowAt(id).webContents.forcefullyCrashRenderer(),
   quit: () => app.quitFromOutside(),
-  /** Runs a function's text in the main process, for what only the client's own side can tell. */
+  /** Runs the source text of a function in the main process, to find out what only the client itself knows. */
   async evaluate(source: string, arg: unknown): Promise<unknown> {
     const electron = await import('./electron')
-    // Some compilers wrap a function in this name; the text alone doesn't bring it along.
+    // Some compilers insert calls of `__name` into functions, so the text needs a definition of it.
     const body = `const __name = (run) => run\nreturn (${source})(electron, arg)`
     return (new Function('electron', 'arg', body) as (...args: unknown[]) => unknown)(electron, arg)
   },

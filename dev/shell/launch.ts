@@ -15,30 +15,30 @@ import { settingsVariable, type ShellSettings } from './settings'
 export interface LaunchOptions {
   /** Folder of the application, whose package.json names its main script. This repository when left out. */
   application?: string
-  /** Arguments behind the application, as on the shell's own command line. */
+  /** Arguments that follow the application's folder on the shell's command line. */
   args?: string[]
-  /** Where the client keeps its data; the system's place for that when left out. */
+  /** The folder for the client's data. Default: the system's usual place. */
   userData?: string
   env?: NodeJS.ProcessEnv
-  /** A folder that takes the place of the user's home, with all that the client and its browser leave there. */
+  /** A folder that replaces the user's home. The client and its browser leave all their files there. */
   home?: string
-  /** Runs the client's branches for another system, as far as its programs aren't needed. */
+  /** Makes the client behave as on this system, except where it needs that system's programs. */
   platform?: NodeJS.Platform
-  /** The client takes itself for an installed one, whose resources lie in this folder. */
+  /** Makes the client behave as if it were installed, with its resources in this folder. */
   installedResources?: string
-  /** Host names that live on this machine, with their ports; they speak TLS with `devCertificate` of these names. */
+  /** Host names that are served by local ports. The servers must use TLS with the `devCertificate` of these names. */
   hosts?: Record<string, number>
-  /** What the client's pages find in local storage, unless it is there already. */
+  /** Entries for the local storage of the client's pages. Existing entries are kept. */
   localStorage?: Record<string, string>
-  /** A WAV file that the microphone hears over and over; it beeps when left out. */
+  /** A WAV file that the microphone plays in a loop. Default: a beep. */
   microphone?: string
-  /** Without a display there is no choice. */
+  /** Whether the windows are hidden. Default: only on a machine without a display, where they must be. */
   headless?: boolean
-  /** Any free port when left out. */
+  /** The port for programs that control the pages. Default: any free port. */
   debugPort?: number
-  /** Where a debugger attaches to the main process; it can't when left out. */
+  /** The port at which a debugger can attach to the main process. Without a port, none can. */
   inspectPort?: number
-  /** Dialogs wait for an answer through `desktop`. Otherwise they are cancelled, and what happens is printed. */
+  /** If true, dialogs wait for an answer through `desktop`. Otherwise they are cancelled, and events are printed. */
   isWatched?: boolean
   /** Where the client's output goes: kept for `output()`, or to this console. */
   output?: 'keep' | 'inherit'
@@ -50,7 +50,7 @@ export type RemoteDesktop = {
 
 export interface Shell {
   desktop: RemoteDesktop
-  /** Runs a function in the main process. It sees its arguments alone, and both ways only plain data travel. */
+  /** Runs a function in the main process. The function sees only its arguments, and only plain data can be passed. */
   evaluate: <Result, Arg = undefined>(
     run: (electron: typeof Electron.CrossProcessExports, arg: Arg) => Result,
     ...arg: Arg extends undefined ? [] : [Arg]
@@ -58,24 +58,24 @@ export interface Shell {
   process: ChildProcess
   /** The exit code, once the client is gone. */
   ended: Promise<number | null>
-  /** Once the client is gone: the one that it asked to be followed by, or null. */
+  /** Resolves when the client has ended: with the new client if it has asked for a restart, else with null. */
   successor: Promise<Shell | null>
   output(): string
-  /** As the user quits it; the client saves what it has. */
+  /** Quits as the user does, so that the client can save its data. */
   quit(): Promise<number | null>
-  /** At once, without a chance to save, and with the clients that followed it. */
+  /** Kills the client, and the clients that followed it, without a chance to save. */
   kill(): Promise<void>
 }
 
 export const hasDisplay = () =>
   process.platform !== 'linux' || Boolean(process.env.DISPLAY ?? process.env.WAYLAND_DISPLAY)
 
-/** What runs at present, for whoever looks into a test that failed. */
+/** All clients that are running, for the examination of failed tests. */
 export const running = new Set<Shell>()
 
 /**
- * Starts an application in the stand-in shell: a process of its own, which ends with this one. A command line, where
- * one is given, takes the place of that which the options make.
+ * Starts an application in the stand-in shell, as a process that ends with this one. If `commandLine` is given, it
+ * replaces the arguments made from `options`.
  */
 export async function launch(options: LaunchOptions = {}, commandLine?: string[]): Promise<Shell> {
   const { application = root, home, hosts = {}, isWatched = true, output = 'keep' } = options
@@ -152,14 +152,14 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
   let count = 0
   const desktop = new Proxy({} as RemoteDesktop, {
     get: (_target, name) => {
-      // An awaited object is asked whether it is a promise.
+      // `await` reads `then` to find out whether an object is a promise.
       if (typeof name === 'symbol' || name === 'then') return undefined
       return (...callArgs: unknown[]) =>
         new Promise((resolve, reject) => {
           if (!child.connected) return reject(new Error(`The client is not running\n${text}`))
           const call: DesktopCall = { id: ++count, name: name as keyof Desktop, args: callArgs }
           calls.set(call.id, { resolve, reject })
-          // Without a callback, a client that is just ending would count as one that never started.
+          // Without a callback, a failed `send` emits `error`, which would look as if the client had never started.
           child.send(call, (error) => error && reject(error))
         })
     },
@@ -189,12 +189,12 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
   return shell
 }
 
-/** The browser ends by itself when its client is gone, but only after a moment, and it writes until then. */
+/** Kills the browser of a client that is gone. The browser would end by itself, but it writes files until then. */
 function endGroup(leader: number) {
   try {
     process.kill(process.platform === 'win32' ? leader : -leader, 'SIGKILL')
   } catch {
-    // It was faster.
+    // The browser had already ended.
   }
 }
 

@@ -7,7 +7,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { launch, type LaunchOptions, type Shell } from './launch'
 
-// A browser takes its time on a busy machine.
+// A browser may start slowly on a busy machine.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 
 const application = path.join(import.meta.dirname, 'fixture')

@@ -12,7 +12,7 @@ type Role = NonNullable<MenuItemConstructorOptions['role']>
 
 const focused = () => [...windows.values()].find((window) => window.isFocused())
 
-/** What the entries do that the shell itself provides. */
+/** What menu entries with a standard role do. */
 const roles: Partial<Record<Lowercase<Role>, (window: BrowserWindow | undefined) => void>> = {
   undo: (window) => window?.webContents.undo(),
   redo: (window) => window?.webContents.redo(),
@@ -61,7 +61,7 @@ export class MenuItem {
     this.run = options.click
   }
 
-  /** As if the user had chosen it. */
+  /** Does what happens when the user chooses this entry. */
   click() {
     if (!this.enabled || !this.visible) throw new Error(`The menu entry "${this.label}" can't be chosen`)
     if (this.type === 'checkbox') this.checked = !this.checked

@@ -11,13 +11,13 @@ interface Load {
 }
 
 const withoutFragment = (url: string) => url.replace(/#.*$/s, '')
-// The interception sees these; any other scheme belongs to another program and never becomes a request.
+// Only these schemes cause requests that are intercepted. A link with any other scheme opens another program.
 const isRequested = (url: string) => /^(https?|file|data|blob|about|javascript):/i.test(url)
 
-/** What a page loads and the events that tell of it, in the shell's order. */
+/** Loads a page's addresses and emits the events about it in the same order as the shell. */
 export function createNavigation(contents: WebContents, line: Promise<Line>) {
   let load: Load | null = null
-  /** The address that the main process asked for: its request needs nobody's consent. */
+  /** The address that the main process is loading. No `will-navigate` is emitted for it. */
   let expected: string | null = null
   let isErrorPage = false
   let isLoading = false
@@ -72,7 +72,7 @@ export function createNavigation(contents: WebContents, line: Promise<Line>) {
       const failedUrl = facts.unreachableUrl
       frame.navigated(failedUrl ? { ...facts, url: failedUrl } : facts)
       if (isMain(frame)) isErrorPage = Boolean(failedUrl)
-      // The main process hears of its own load's failure from the reply, which knows the exact reason.
+      // If the main process started the load, `go` reports the failure: the reply there has the exact reason.
       if (failedUrl && !(isMain(frame) && load))
         fail(frame, failedUrl, lastErrors.get(facts.id) ?? loadError('Failed'))
       if (!failedUrl && isMain(frame)) contents.emit('did-navigate', createEvent({}), frame.url, 200, 'OK')
@@ -101,7 +101,7 @@ export function createNavigation(contents: WebContents, line: Promise<Line>) {
     })
     page.on('Page.loadEventFired', () => {
       if (!hasStarted || isErrorPage) return
-      // An empty page never paints, and its window has to appear as well.
+      // An empty page never paints, but its window must appear too.
       setTimeout(() => contents.emit('-first-paint'), 100).unref()
       contents.emit('did-finish-load')
       load?.resolve()
@@ -139,7 +139,7 @@ export function createNavigation(contents: WebContents, line: Promise<Line>) {
       expected = withoutFragment(contents.mainFrame.url)
       await (await line).send('Page.reload')
     },
-    /** Whether a document request may go on. The main process may keep a page from leaving, and from being redirected. */
+    /** Whether a document request may continue. The main process can prevent that a page is left or redirected. */
     allows(frame: WebFrameMain, url: string, isRedirect: boolean) {
       if (isRedirect) return !announce('will-redirect', frame, url)
       if (!isMain(frame)) return true

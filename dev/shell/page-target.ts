@@ -34,11 +34,11 @@ interface Target {
   sessionId: string
 }
 
-/** Pages that the browser has made but that wait for their scripts: by its id for them, or by the mark we gave. */
+/** Pages that wait for their scripts, and callers that wait for a page, by page id or by the mark in the address. */
 const arrivals = new Map<string, (target: Target) => void>()
 const arrived = new Map<string, Target>()
 const MARK = 'data:text/html,'
-/** What waits for the end of a page, by its session. */
+/** Callbacks for the end of a page, by its session id. */
 const ends = new Map<string, () => void>()
 
 let connected: Promise<Browser> | undefined
@@ -47,7 +47,7 @@ async function connect() {
   const browser = await app.startBrowser()
   browser.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (targetInfo.openerId) {
-      // A page's own window: its main process was asked already, and the answer is always no.
+      // A page has opened this window. The main process has already been asked, and the answer is always no.
       browser
         .page(sessionId)
         .send('Runtime.runIfWaitingForDebugger')
@@ -65,7 +65,7 @@ async function connect() {
     ends.get(sessionId)?.()
     ends.delete(sessionId)
     browser.forget(sessionId)
-    // A user at a screen closes the browser's window itself.
+    // If the browser is visible, the user can close its windows directly.
     frames.get(targetId ?? '')?.contents.emit('-closed')
   })
   const filter = [{ type: 'page' }]
@@ -91,7 +91,7 @@ async function pageScripts() {
   return scripts
 }
 
-/** Only the client's own pages: they come from files, or from the development server on this machine. */
+/** Only for the client's own pages, which come from files or from the development server on this machine. */
 const storageScript = () => `if (/^(file|http):$/.test(location.protocol)) {
   for (const [key, value] of Object.entries(${JSON.stringify(settings.localStorage)})) localStorage[key] ??= value
 }`
@@ -127,14 +127,14 @@ async function openTabbedWindow({ browser }: Browser, place: Place, browserConte
 async function openBareWindow(browser: Browser) {
   const mark = MARK + randomUUID()
   const [target] = await Promise.all([arrival(mark), browser.askForBareWindow(mark)])
-  // The mark goes before anybody listens, or its load would pass for that of the first real page.
+  // The marked address is left before `listen` is called, because its load would count as that of the first real page.
   const line = browser.page(target.sessionId)
   await line.send('Runtime.runIfWaitingForDebugger')
   await line.send('Page.navigate', { url: 'about:blank' })
   return target
 }
 
-/** A new window of the browser whose first document already finds its bridge. */
+/** Opens a new window of the browser. Its first document already has the bridge. */
 export async function openPage(
   options: PageOptions,
   listen: (line: Line, targetId: string) => void,
@@ -146,7 +146,7 @@ export async function openPage(
     options.session.contextId(),
   ])
   const bridge = bridgeScript(runtime.bridge, options)
-  // A session of its own exists only in windows that the protocol makes.
+  // Only windows that are created through the protocol can have a session of their own, and these have tabs.
   const hasTabs = settings.headless || browserContextId !== undefined
   const { targetId, sessionId } = await (hasTabs
     ? openTabbedWindow(browser, options.place, browserContextId)
@@ -155,7 +155,7 @@ export async function openPage(
   const line = browser.page(sessionId)
   const ended = new Promise<void>((resolve) => ends.set(sessionId, resolve))
   listen(line, targetId)
-  // The page stands still until the last command. Awaiting one before that may wait for ever.
+  // The page is paused until the last of these commands. If an earlier one were awaited alone, it might never return.
   const ready = [
     line.send('Page.enable'),
     line.send('Page.setLifecycleEventsEnabled', { enabled: true }),
@@ -171,7 +171,7 @@ export async function openPage(
   const { windowId } = await browser.browser.send('Browser.getWindowForTarget', { targetId })
   const place = createPagePlace(browser, line, windowId, hasTabs)
   if (!hasTabs) {
-    // It has opened wherever the browser liked, and takes a place only while it shows.
+    // The browser has chosen a place for the window. The window must be visible while it is moved to the right one.
     await place.move({ ...options.place, state: 'normal' })
     await place.move(options.place)
   }
@@ -193,7 +193,7 @@ function appearance(line: Line, { place, backgroundColor }: PageOptions): Promis
   ]
 }
 
-/** #rgb, #rrggbb, or the shell's #aarrggbb. */
+/** Reads #rgb, #rrggbb, or the shell's #aarrggbb. Returns null for other texts. */
 function parseColor(text: string): Protocol.DOM.RGBA | null {
   const digits = /^#([0-9a-f]{8}|[0-9a-f]{6}|[0-9a-f]{3})$/i.exec(text)?.[1]
   if (!digits) return null

@@ -30,7 +30,7 @@ function chunk(type: string, data = Buffer.alloc(0)) {
   return Buffer.concat([frame.subarray(0, 4), body, frame.subarray(4)])
 }
 
-/** Reads the pictures that browsers and icon tools write, eight bits a sample and not interlaced; null for all else. */
+/** Decodes PNG files as browsers and icon tools write them: 8 bits per sample, not interlaced. Else returns null. */
 export function decodePng(file: Buffer): Bitmap | null {
   if (!file.subarray(0, 8).equals(signature)) return null
   const chunks = new Map<string, Buffer[]>()

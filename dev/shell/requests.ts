@@ -11,7 +11,7 @@ import { allSessions, session, type Session } from './session'
 type Paused = Protocol.Fetch.requestPausedPayload
 type Headers = Record<string, string[]>
 
-/** Everything that pages request and the main process has a say in, for all pages at once. */
+/** Intercepts those requests of all pages that the main process may answer, change or refuse. */
 export async function watchRequests({ browser }: Browser) {
   const patterns = (): RequestPattern[] => [
     { urlPattern: '*', resourceType: 'Document', requestStage: 'Request' },
@@ -54,7 +54,7 @@ export async function watchRequests({ browser }: Browser) {
       return fulfil(paused, frame && keepsKey(frame, url) ? 'keep' : 'pass')
 
     if (resourceType === 'Document') {
-      // A document without a frame of ours belongs to a window that a page tried to open.
+      // A document without a known frame belongs to a window that a page has tried to open.
       if (!frame) return refuse(paused)
       if (!frame.contents.gate.allows(frame, request.url, Boolean(paused.redirectedRequestId)))
         return refuse(paused)
@@ -77,7 +77,7 @@ export async function watchRequests({ browser }: Browser) {
     return browser.send('Fetch.continueRequest', { requestId, ...(headers && { headers }) })
   }
 
-  /** A policy acts only when the document arrives with it, so file pages with a rule are answered here. */
+  /** Answers requests for file pages if a rule adds headers: a content policy must arrive with the document. */
   async function openFile(paused: Paused, frame: WebFrameMain, own: Session) {
     const { request, requestId } = paused
     const listener = own.webRequest.received.for(request.url)
@@ -100,7 +100,7 @@ export async function watchRequests({ browser }: Browser) {
     const headers = await askReceived(paused, frame, own, before)
     if (!headers) return refuse(paused)
     const { body, base64Encoded } = await browser.send('Fetch.getResponseBody', { requestId })
-    // The body comes decoded, whatever the server had packed it with.
+    // The browser has already decompressed the body, so these headers would be wrong.
     for (const name of Object.keys(headers))
       if (/^content-(encoding|length)$/i.test(name)) delete headers[name]
     return fulfil(paused, Buffer.from(body, base64Encoded ? 'base64' : 'utf8'), { status, headers })
@@ -110,7 +110,7 @@ export async function watchRequests({ browser }: Browser) {
     const frame = frames.get(paused.frameId)
     const own = frame?.contents.session ?? session.defaultSession
     const isResponse = paused.responseErrorReason !== undefined || paused.responseStatusCode !== undefined
-    // A request whose page has gone can't be answered any more.
+    // Answering fails if the request's page is already gone.
     ;(isResponse ? answerResponse(paused, frame, own) : answerRequest(paused, frame, own)).catch(() => {
       browser
         .send('Fetch.failRequest', { requestId: paused.requestId, errorReason: 'Failed' })
@@ -150,7 +150,7 @@ async function askBeforeSend(paused: Paused, own: Session): Promise<Protocol.Fet
   return Object.entries(headers).map(([name, value]) => ({ name, value: [value].flat().join(', ') }))
 }
 
-/** The headers as the session's rule wants them; null when it cancels the response. */
+/** Returns the headers as the session's rule has changed them, or null if the rule cancels the response. */
 function askReceived(paused: Paused, frame: WebFrameMain, own: Session, responseHeaders: Headers) {
   const statusCode = paused.responseStatusCode ?? 200
   const statusLine = `HTTP/1.1 ${statusCode} ${paused.responseStatusText ?? 'OK'}`

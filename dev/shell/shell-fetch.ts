@@ -15,14 +15,14 @@ const MAX_REDIRECTS = 20
 const toBytes = (value: string) => Buffer.from(value).toString('latin1')
 const toText = (value: string) => Buffer.from(value, 'latin1').toString()
 
-/** The shell makes no reply of headers that hold more than bytes, and tells nobody: only giving up ends the wait. */
+/** If a header holds more than bytes, the shell never answers and reports no error. Only an abort ends the wait. */
 const untilGivenUp = (signal: AbortSignal) =>
   new Promise<never>((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
 
 const factsOf = ({ url, method }: Request) =>
   ({ id: 0, url, method, resourceType: 'other', referrer: '', timestamp: Date.now() }) as const
 
-/** One exchange with a server, under the session's rules. */
+/** Sends one request and returns its response. The session's rules can change or cancel both. */
 async function exchange(session: FetchingSession, request: Request): Promise<Response> {
   const facts = factsOf(request)
   const requestHeaders = { 'user-agent': session.getUserAgent(), ...Object.fromEntries(request.headers) }
@@ -48,7 +48,7 @@ async function exchange(session: FetchingSession, request: Request): Promise<Res
   return new Response(reply.body, { status, statusText, headers: arrived })
 }
 
-/** The shell's client also opens files and the application's own schemes, under the same rules as pages. */
+/** The shell's `net.fetch`. It also opens files and the application's own schemes, under the same rules as pages. */
 export async function shellFetch(
   session: FetchingSession,
   input: string | Request,

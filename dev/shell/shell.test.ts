@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { devCertificate } from './certificate'
 import { launch, type Shell } from './launch'
 
-// A browser takes its time on a busy machine.
+// A browser may start slowly on a busy machine.
 vi.setConfig({ testTimeout: 30_000, hookTimeout: 30_000 })
 
 const application = path.join(import.meta.dirname, 'fixture')
@@ -21,7 +21,7 @@ let requests: { url: string; referer: string | undefined }[] = []
 beforeAll(async () => {
   server = createServer(await devCertificate(hosts), ({ url = '', headers }, response) => {
     requests.push({ url: `${headers.host}${url}`, referer: headers.referer })
-    // As many servers do, with the bytes of UTF-8 as they are.
+    // Many servers send raw UTF-8 bytes in this header.
     const moved = url === '/moves' ? { location: Buffer.from('https://two.test/图').toString('latin1') } : {}
     response.writeHead(url === '/moves' ? 302 : 200, {
       'content-type': 'text/html',
@@ -42,7 +42,7 @@ afterAll(async () => {
   await rm(home, { recursive: true, force: true, maxRetries: 10 })
 })
 
-/** Runs in the main process with a window that shows the fixture's page through its bridge. */
+/** Calls `run` in the main process, with a window that shows the fixture's page and has its bridge. */
 function withPage<Result>(
   run: (window: Electron.BrowserWindow, electron: typeof Electron.CrossProcessExports) => Result,
 ) {
@@ -115,7 +115,7 @@ test('a request fails in the page with the texts of the shell', async () => {
     })
     const refused = await failure('bridge.request()')
     ipcMain.removeHandler('request')
-    // Reactive state is such a proxy: it has to fail here as it does in the shell.
+    // Vue's reactive state is such a proxy. Sending it must fail here as it does in the real shell.
     return [
       missing,
       refused,

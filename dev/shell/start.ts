@@ -1,4 +1,4 @@
-// What Node.js runs in place of the shell's binary: `start.mjs [switches] <application folder> [arguments]`.
+// Node.js runs this script instead of the shell's binary: `start.mjs [switches] <application folder> [arguments]`.
 import { readFileSync } from 'node:fs'
 import { open as openInspector } from 'node:inspector'
 import nodeModule, { createRequire, register } from 'node:module'
@@ -15,7 +15,7 @@ import { refuseWindowsPrograms } from './windows-programs'
 const [node, , ...args] = process.argv as [string, string, ...string[]]
 const application = path.resolve(args.find((argument) => !argument.startsWith('-')) ?? '.')
 
-/** Both kinds of import: bundled packages ask for the shell with `require`. */
+/** Lets both `import` and `require` find the stand-in as "electron". Bundled packages use `require`. */
 function resolveShell() {
   register('./resolve.mjs', import.meta.url)
   const loader = nodeModule as unknown as { _load(request: string, ...rest: unknown[]): unknown }
@@ -39,7 +39,7 @@ function becomeShell() {
   Object.defineProperty(process, 'resourcesPath', { value: resources })
 }
 
-/** The shell shows a box for an error that nobody caught and goes on; before it is ready, there is nothing to go on with. */
+/** Handles uncaught errors as the shell does: it shows a box and continues, or exits if it isn't ready yet. */
 function guardErrors() {
   process.on('uncaughtException', (error) => {
     if (process.listenerCount('uncaughtException') > 1) return
@@ -65,7 +65,7 @@ async function run() {
 becomeShell()
 const inspectPort = electron.app.commandLine.getSwitchValue('inspect')
 if (inspectPort) openInspector(Number(inspectPort))
-// The browser takes as long to start as this process. Where its folder is known and free, they start side by side.
+// The browser takes as long to start as this process. If its folder is already known and free, both start in parallel.
 const { app } = electron
 if (app.commandLine.hasSwitch('user-data-dir') && !isLocked(app.getPath('userData'))) {
   app.startBrowser().catch(() => {})
@@ -76,7 +76,7 @@ if (host !== 'win32') refuseWindowsPrograms()
 if (Object.keys(settings.hosts).length > 0) mapHosts()
 serveDesktop()
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => app.quit())
-// The shell lives until someone quits it, whatever else still runs.
+// Keeps the process alive until somebody quits the application.
 const alive = setInterval(() => {}, 2 ** 30)
 
 run().then(

@@ -50,12 +50,12 @@ type Supported = Pick<
 const living = new Map<number, WebContents>()
 let count = 0
 
-/** One page. It exists for the main process at once; what the browser has to do follows in order. */
+/** One page. The object can be used immediately. Commands to the browser are sent in order once its page is open. */
 export class WebContents extends EventEmitter implements Supported {
   readonly id = ++count
   readonly mainFrame = new WebFrameMain(this, null)
   readonly session
-  /** The browser's page behind this one. */
+  /** The page in the browser that this object controls. */
   readonly page: Promise<Page>
   private readonly navigation
   private title = ''
@@ -72,7 +72,7 @@ export class WebContents extends EventEmitter implements Supported {
       this,
       this.page.then(({ line }) => line),
     )
-    // Each caller hears of a browser that doesn't start; this is for windows that never call.
+    // If the browser doesn't start, every call on this page fails. This line reports it for windows without any call.
     this.page.catch((error: Error) => this.isDestroyed() || console.error('[shell]', error.message))
   }
 
@@ -92,7 +92,7 @@ export class WebContents extends EventEmitter implements Supported {
       const { frameId, isDefault } = context.auxData as unknown as { frameId: string; isDefault: boolean }
       const frame = frames.get(frameId)
       if (!frame) return
-      // Whoever else drives the browser makes worlds of his own in the same documents.
+      // Other programs that control the browser create their own worlds in the same documents.
       if (!isDefault && context.name !== bridgeWorld) return
       contexts.set(context.id, frame)
       frame.worlds[isDefault ? 'page' : 'bridge'] = context.id
@@ -107,7 +107,7 @@ export class WebContents extends EventEmitter implements Supported {
     })
     line.on('Page.windowOpen', (asked) => this.openWindow(asked))
     line.on('Page.javascriptDialogOpening', ({ type }) => {
-      // Nobody sees a dialog of the page; a question is declined, a page that wants to close may.
+      // Nobody sees the page's dialogs. Questions are declined, but a page that wants to close may do so.
       line
         .send('Page.handleJavaScriptDialog', { accept: type !== 'confirm' && type !== 'prompt' })
         .catch(() => {})
@@ -131,7 +131,7 @@ export class WebContents extends EventEmitter implements Supported {
     } else receive(this, frame, message)
   }
 
-  /** To one document's bridge; a document without one, or already gone, hears nothing. */
+  /** Sends a message to the bridge of one document. Does nothing if the document has no bridge or is gone. */
   post(frame: WebFrameMain, message: ToPage) {
     const text = encode(message)
     void this.page
@@ -184,7 +184,7 @@ export class WebContents extends EventEmitter implements Supported {
     this.navigation.reload().catch(() => {})
   }
 
-  /** The network side's questions about this page's document requests. */
+  /** `requests.ts` asks this whether a document may be loaded, and reports failed requests to it. */
   get gate() {
     return this.navigation
   }
@@ -275,14 +275,14 @@ export class WebContents extends EventEmitter implements Supported {
     return this.devTools
   }
 
-  /** The browser runs with throttling off for all pages. */
+  /** Does nothing: the browser never throttles pages in the background. */
   setBackgroundThrottling() {}
 
   forcefullyCrashRenderer() {
     void this.page.then(({ line }) => line.send('Page.crash')).catch(() => {})
   }
 
-  /** Settles when the page has run its last scripts, also when the browser can't say so any more. */
+  /** Resolves when the page has run its last scripts, or when the browser can't be reached any more. */
   async closePage() {
     await this.page.then((page) => page.close()).catch(() => {})
   }

@@ -9,7 +9,7 @@ type RequestListener = Listener<Electron.OnBeforeRequestListenerDetails, Electro
 type SendListener = Listener<SendDetails, Electron.BeforeSendResponse>
 type ReceiveListener = Listener<ReceiveDetails, Electron.HeadersReceivedResponse>
 
-/** A rule with the addresses that it is for. The shell keeps one of each kind: a later one replaces it. */
+/** A listener and the addresses for which it is called. A session has one of each kind: a later one replaces it. */
 function createRule<L>() {
   let current: { urls: string[]; listener: L } | null = null
   return {
@@ -24,7 +24,7 @@ function createRule<L>() {
   }
 }
 
-/** The shell's "<all_urls>" is the browser's "*"; the rest reads the same. */
+/** The shell's "<all_urls>" is "*" in the browser. All other patterns are the same. */
 const toPattern = (pattern: string) => (pattern === '<all_urls>' ? '*' : pattern)
 
 function matches(pattern: string, url: string) {
@@ -41,7 +41,7 @@ export function createWebRequest() {
   const webRequest = complete('session.webRequest', {
     onBeforeRequest: beforeRequest.set as WebRequest['onBeforeRequest'],
     onBeforeSendHeaders: beforeSend.set as WebRequest['onBeforeSendHeaders'],
-    /** Asked for documents, where headers like the content policy act, and for what the main process fetches. */
+    /** Only called for documents, where headers such as the content policy act, and for the main process's requests. */
     onHeadersReceived: received.set as WebRequest['onHeadersReceived'],
   } satisfies Pick<WebRequest, 'onBeforeRequest' | 'onBeforeSendHeaders' | 'onHeadersReceived'>)
 
@@ -56,7 +56,7 @@ export function createWebRequest() {
     return cancel
   }
 
-  /** The headers with which a request goes out. */
+  /** Returns the request's headers as the session's rule has changed them. */
   async function sentHeaders(request: SendDetails): Promise<Record<string, string | string[]>> {
     const listener = beforeSend.for(request.url)
     if (!listener) return request.requestHeaders
@@ -67,7 +67,7 @@ export function createWebRequest() {
     return requestHeaders ?? request.requestHeaders
   }
 
-  /** The headers with which a response arrives; null when the session's rule cancels it. */
+  /** Returns the response's headers as the session's rule has changed them, or null if the rule cancels it. */
   async function receivedHeaders(response: ReceiveDetails): Promise<Record<string, string[]> | null> {
     const { responseHeaders = {} } = response
     const listener = received.for(response.url)

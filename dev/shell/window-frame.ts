@@ -27,7 +27,7 @@ type Supported = Pick<
   | 'isNormal'
 >
 
-/** Where a window is and in which state. It answers at once; listeners hear of a change right after the call. */
+/** The place and state of a window. Changes are visible immediately, and their events follow right after the call. */
 export abstract class WindowFrame extends EventEmitter implements Supported {
   private normal: Rectangle
   private minimum: [number, number]
@@ -47,10 +47,10 @@ export abstract class WindowFrame extends EventEmitter implements Supported {
     this.state.fullScreen = fullscreen
   }
 
-  /** The browser's own window follows. */
+  /** Called after each change, so that the browser's own window can follow. */
   protected abstract placeChanged(): void
 
-  /** Listeners that are added right after a call must hear of it too, as with a window manager of its own. */
+  /** Emits the events after the current call, so that listeners which are added right after it get them too. */
   protected tell(...names: string[]) {
     queueMicrotask(() => {
       for (const name of names) if (this.alive) this.emit(name)

@@ -10,7 +10,7 @@ interface Deps {
   diagnostics: Pick<Diagnostics, 'repairs' | 'networkTests' | 'setOverlayRequester'>
   isQuitting: () => boolean
   onlineSession: () => OnlineSession | null
-  /** Where the user gets a new installation when the result says that only this helps. */
+  /** The address of the installer, for a repair whose result says that only a new installation helps; else null. */
   reinstallUrl: (result: RepairResult) => string | null
   openExternal: (url: string) => Promise<void>
 }

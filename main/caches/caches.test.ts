@@ -11,7 +11,7 @@ let home: string
 let caches: ReturnType<typeof createAccountCaches>
 let call: (...request: Parameters<ReturnType<typeof registryWithPages>['ask']>) => Promise<any>
 
-/** A client that starts with what the last one left on the disk. */
+/** Starts a new client on the files that the previous one has left. */
 function start() {
   caches = createAccountCaches({ directory: () => home })
   const { registry, ask } = registryWithPages()
@@ -32,7 +32,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  // A write may still be under way.
+  // The client may still be writing a file, so the removal is repeated.
   return rm(home, { recursive: true, maxRetries: 10 })
 })
 

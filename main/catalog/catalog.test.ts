@@ -30,7 +30,7 @@ const answers = new Map<string, () => Response>()
 let catalog: ReturnType<typeof createCatalog>
 let call: (channel: 'catalog:get' | 'catalog:refresh') => Promise<any>
 
-/** A client that starts with what the last one left on the disk. */
+/** Starts a new client on the files that the previous one has left. */
 function start() {
   catalog = createCatalog({
     directory: () => home,

@@ -4,7 +4,7 @@ import { createFastClock } from '../../dev/helper/fast-clock'
 import { createHelperLifecycle } from './lifecycle'
 import { createHelperManager, type HelperManager } from './manager'
 
-// Real sockets and files, on a machine that may be busy.
+// These tests use real sockets and files, which are slow on a busy machine.
 const PATIENCE = 30_000
 vi.setConfig({ testTimeout: PATIENCE })
 

@@ -8,7 +8,7 @@ import { createHelperLifecycle } from './lifecycle'
 import type { HelperLink } from './link'
 import { createHelperManager, type HelperManager, type HelperManagerDeps } from './manager'
 
-// Real sockets and files, on a machine that may be busy.
+// These tests use real sockets and files, which are slow on a busy machine.
 const PATIENCE = 30_000
 vi.setConfig({ testTimeout: PATIENCE })
 

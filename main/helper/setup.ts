@@ -146,7 +146,7 @@ export function createHelperService(machine: ClientMachine) {
     isDeveloperIdSigned: () => isDeveloperIdSigned(smAppService),
     /** Lost programs can be fetched from the platform. */
     canRestoreComponents: platform === 'win32' && isInstalled(kind),
-    /** Where the user gets a new installation when the result says that only this helps. */
+    /** The address of the installer, for a repair whose result says that only a new installation helps; else null. */
     reinstallUrl: (result: RepairResult) =>
       isInstallPathFailure(result) ? installerDownloadUrl(build) : null,
   }

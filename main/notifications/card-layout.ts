@@ -9,7 +9,7 @@ const atLeast = (least: number, value: number) => Math.max(least, Math.floor(val
 
 export const isLeft = (corner: NotificationCorner) => corner.endsWith('left')
 
-/** Places for cards of the given heights, the first one nearest to the corner. Small screens press them together. */
+/** Returns the bounds of each card, the first one nearest to the corner. On a small screen, cards and gaps shrink. */
 export function layoutNotificationCards(
   area: Rectangle,
   corner: NotificationCorner,

@@ -5,7 +5,7 @@ import { CARD_WIDTH } from './card-layout'
 
 export const INITIAL_HEIGHT = 71
 
-/** A hidden window for one card: above everything, and never in the way of what the user types elsewhere. */
+/** Creates the hidden window for one card. The window stays above all others and never takes the keyboard focus. */
 export function createCardWindow(Window: typeof BrowserWindow, platform: NodeJS.Platform): BrowserWindow {
   const window = new Window({
     width: CARD_WIDTH,
@@ -25,7 +25,7 @@ export function createCardWindow(Window: typeof BrowserWindow, platform: NodeJS.
     alwaysOnTop: true,
     skipTaskbar: true,
     autoHideMenuBar: true,
-    // Other windows of macOS stay behind a full-screen program.
+    // On macOS only a panel can appear above a program in full screen.
     ...(platform === 'darwin' && { type: 'panel' }),
     webPreferences: {
       preload: bridgeScript('notification-card'),
@@ -36,7 +36,7 @@ export function createCardWindow(Window: typeof BrowserWindow, platform: NodeJS.
       backgroundThrottling: false,
     },
   })
-  // Without the second option the Dock icon would blink at every card.
+  // Without `skipTransformProcessType` the Dock icon would blink each time a card is created.
   if (platform === 'darwin')
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
   const { webContents } = window

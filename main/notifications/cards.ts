@@ -24,17 +24,17 @@ export interface CardsDeps {
 }
 
 interface Card {
-  /** Of the item that it shows. */
+  /** The id of the `NotificationItem` that the card shows. */
   id: string
   window: BrowserWindow
   motion: ReturnType<typeof createMotion>
-  /** From the page's report on: before it the window is hidden. */
+  /** True once the card's page has reported that it is drawn. The window stays hidden until then. */
   isReady: boolean
   isVisible: boolean
   isClosing: boolean
   height: number
   isStill: boolean
-  /** Where it stands or is going. */
+  /** The place where the card is or to which it is moving. Null until the card has been placed. */
   target: Rectangle | null
   loadTimer: NodeJS.Timeout
 }
@@ -42,7 +42,7 @@ interface Card {
 const samePlace = (a: Rectangle | null, b: Rectangle) =>
   a !== null && a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 
-/** One window for each listed notification. `lost` is called for one that failed to load or was closed from outside. */
+/** Shows each notification in its own window. Calls `lost` if a window fails to load or is closed from outside. */
 export function createCards(
   { electron, platform, profile, mainWindow, push }: CardsDeps,
   lost: (id: string) => void,
@@ -125,7 +125,7 @@ export function createCards(
     } else if (isMoving) card.motion.moveTo(there, card.isVisible && !card.isStill ? MOVE : 0)
   }
 
-  /** On the screen that shows most of the main window. */
+  /** Arranges the cards again, on the screen that shows most of the main window. */
   function restack() {
     const { screen } = electron
     const main = mainWindow()
@@ -156,12 +156,12 @@ export function createCards(
       for (const card of cards.values()) if (card.isReady && !card.isClosing) tell(card)
     },
 
-    /** The card that a page speaks for; one that is leaving has no say any more. */
+    /** Returns the card that this window shows, or null if there is none or the card is closing. */
     of(window: BrowserWindow | null): Card | null {
       return [...cards.values()].find((card) => card.window === window && !card.isClosing) ?? null
     },
 
-    /** The page has drawn itself, so the next sync may show it. */
+    /** Called when the card's page has drawn itself. The next `sync` then shows the window. */
     markReady(card: Card, height: number, isStill: boolean) {
       clearTimeout(card.loadTimer)
       Object.assign(card, { isReady: true, height, isStill })

@@ -23,7 +23,7 @@ interface Deps extends CardsDeps {
 
 export type Notifications = ReturnType<typeof createNotifications>
 
-/** Decides what is shown of the messages that arrive while the user looks elsewhere, and as what. */
+/** Notifies the user of messages in conversations that they aren't looking at, by cards or through the system. */
 export function createNotifications(deps: Deps) {
   const { electron, preferences, mainWindow, openSocial } = deps
   const queue = createNotificationQueue()
@@ -62,7 +62,7 @@ export function createNotifications(deps: Deps) {
     sync()
   }
 
-  /** Up to a message, or the whole conversation. */
+  /** Removes the conversation's notifications up to the message `seq`, or all of them if `seq` is missing. */
   function markRead(conversationId: number, seq?: number) {
     if (seq === undefined) queue.removeConversation(conversationId)
     else queue.read(conversationId, seq)
@@ -96,18 +96,18 @@ export function createNotifications(deps: Deps) {
   return {
     resetNotifications,
 
-    /** For each new main window. */
+    /** Called for each new main window. */
     setupNotifications(window: BrowserWindow) {
       window.on('focus', () => {
         if (viewed !== null) markRead(viewed)
       })
       window.on('move', cards.restack)
       window.on('closed', resetNotifications)
-      // Not at the start of a navigation: a link that opens elsewhere starts one too, and the page stays.
+      // `did-start-navigation` also fires for a link that opens outside the client, while this page stays.
       window.webContents.on('did-navigate', resetNotifications)
     },
 
-    /** After a change of the preferences. */
+    /** Called after a change of the preferences. */
     applyNotificationPrefs() {
       if (mode() !== lastMode) clear()
       lastMode = mode()
@@ -128,7 +128,7 @@ export function createNotifications(deps: Deps) {
 
     markRead,
 
-    /** Whether the user gets to see it. */
+    /** Shows a notification. Returns false if the user doesn't get to see it. */
     show(notification: Required<MessageNotification>): boolean {
       const { userId, conversationId, seq } = notification
       if (!target.enabled || userId !== target.userId || mode() === 'off') return false
@@ -141,13 +141,13 @@ export function createNotifications(deps: Deps) {
       const item = queue.push(notification, now)
       if (!item) return false
       if (mode() === 'system') return system.show(item)
-      // Its time starts when its card is drawn: a slow card would else be gone before anybody has read it.
+      // The item's time starts when its card is drawn. Otherwise a slow card would be gone before anybody has read it.
       if (isNew) queue.pause(item.id, now)
       sync()
       return true
     },
 
-    /** What the page of one card may ask and do; null for a window that is none. */
+    /** Returns what the page in this window may ask for and do with its card, or null if the window shows no card. */
     cardOf(window: BrowserWindow | null) {
       const card = cards.of(window)
       if (!card) return null

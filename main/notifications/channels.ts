@@ -28,7 +28,7 @@ export function serveNotifications(registry: IpcRegistry, notifications: Notific
   registry.handle('notifications:show', {
     from: 'main-frame',
     otherwise: () => false,
-    // Read in `run`: a refusal here would reject the page's call, which expects false for what can't be shown.
+    // The payload is checked in `run`. A refusal here would reject the page's call, which expects false instead.
     read: (payload) => [payload as MessageNotification],
     run: ([payload]) => {
       const notification = readNotification(payload)

@@ -6,7 +6,7 @@ export interface Pose extends Rectangle {
   opacity: number
 }
 
-/** Where a window is on its way, fast at first; `progress` runs from 0 to 1. */
+/** Returns the pose at `progress` (0 to 1) between `from` and `to`. The movement is fast at first. */
 function poseBetween(from: Pose, to: Pose, progress: number): Pose {
   const eased = 1 - (1 - progress) ** 3
   const between = (key: keyof Pose) => from[key] + (to[key] - from[key]) * eased
@@ -19,7 +19,7 @@ function poseBetween(from: Pose, to: Pose, progress: number): Pose {
   }
 }
 
-/** Moves and fades one window. It is on one way at a time: a new one starts where the last had come to. */
+/** Moves and fades one window. A new movement replaces the running one and starts at the pose reached so far. */
 export function createMotion(window: BrowserWindow, start: Pose) {
   let pose = start
   let timer: NodeJS.Timeout | undefined
@@ -36,11 +36,11 @@ export function createMotion(window: BrowserWindow, start: Pose) {
     stop,
     pose: () => pose,
 
-    /** At once when it takes no time. */
+    /** Moves the window to `target` within `duration` ms, or immediately if `duration` is 0. Then calls `arrived`. */
     moveTo(target: Pose, duration: number, arrived = () => {}) {
       stop()
       const from = pose
-      // Not the time of day, which may be set back on the way.
+      // `Date.now()` would jump if the system clock were set back during the movement.
       const began = performance.now()
       const step = () => {
         const progress = duration > 0 ? Math.min(1, (performance.now() - began) / duration) : 1

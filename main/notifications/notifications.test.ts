@@ -64,7 +64,7 @@ const message = (conversationId: number, seq: number, more = {}) => ({
 })
 const show = (...given: Parameters<typeof message>) => say(main, 'notifications:show', message(...given))
 
-/** The page has drawn itself, and the card has come to rest. */
+/** Reports the pages of these cards as drawn, and waits until all cards have stopped moving. */
 async function settle(...ready: FakeWindow[]) {
   for (const card of ready) say(card, 'notification-card:ready', 71, false)
   await vi.advanceTimersByTimeAsync(600)

@@ -4,10 +4,10 @@ import { notificationLifetime } from '../../bridge/records/preferences'
 const MOST_ITEMS = 3
 const MOST_CONVERSATIONS = 512
 
-/** The notifications that wait to be noticed: newest first, one for each conversation. Times are the caller's. */
+/** The current notifications: one for each conversation, newest first. The caller passes the time as `now`, in ms. */
 export function createNotificationQueue() {
   let items: NotificationItem[] = []
-  /** By conversation, the last message that was shown or read, so that none is announced twice. */
+  /** The `seq` of each conversation's last message that was shown or read, so that no message is announced twice. */
   const seen = new Map<number, number>()
   let count = 0
 
@@ -29,7 +29,7 @@ export function createNotificationQueue() {
     find,
     has: (conversationId: number) => items.some((item) => item.conversationId === conversationId),
 
-    /** Null for a message that was seen before. */
+    /** Adds a message to its conversation's item and returns the item. Returns null if the message was seen before. */
     push(notification: Required<MessageNotification>, now: number): NotificationItem | null {
       const { conversationId, seq } = notification
       if (seq <= seenIn(conversationId)) return null
@@ -75,12 +75,12 @@ export function createNotificationQueue() {
       if (item?.expiresAt === null) change(id, { expiresAt: now + item.remainingMs })
     },
 
-    /** True when something has run out, or has got another time. */
+    /** Removes items whose time has run out. Returns whether an item was removed or its `expiresAt` corrected. */
     expire(now: number): boolean {
       const before = items
       const latest = now + notificationLifetime
       items = items.filter(({ expiresAt }) => expiresAt === null || expiresAt > now)
-      // Somebody has put the clock back, and the card would stay for as long.
+      // If the system clock was set back by an hour, the card would otherwise stay for an hour longer.
       const late = items.filter(({ expiresAt }) => expiresAt !== null && expiresAt > latest)
       for (const { id } of late) change(id, { expiresAt: latest })
       return items.length < before.length || late.length > 0

@@ -7,7 +7,7 @@ const LONGEST_ADDRESS = 2048
 
 const kinds: readonly unknown[] = ['message', 'invite', 'mention'] satisfies MessageNotification['kind'][]
 
-/** A picture's address, or the empty text: a notification without its picture is still worth showing. */
+/** Returns an empty text for an invalid address: a notification without its picture is still worth showing. */
 function readAvatarUrl(value: unknown): string {
   if (!isText(value) || value.length > LONGEST_ADDRESS || !URL.canParse(value)) return ''
   const { protocol, username, password, href } = new URL(value)

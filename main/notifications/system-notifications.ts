@@ -17,7 +17,7 @@ export function createSystemNotifications(
   }
 
   return {
-    /** False where the system has none. */
+    /** Shows a notification. Returns false if the operating system doesn't support any. */
     show(item: NotificationItem): boolean {
       if (!Shown.isSupported()) return false
       const { conversationId, title, body, silent } = item
@@ -37,7 +37,7 @@ export function createSystemNotifications(
       return true
     },
 
-    /** Up to a message, or whatever is there. */
+    /** Closes the conversation's notification, unless it shows a message after `seq`. */
     read(conversationId: number, seq = Infinity) {
       const entry = shown.get(conversationId)
       if (entry && entry.item.seq <= seq) close(conversationId)

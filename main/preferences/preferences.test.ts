@@ -70,7 +70,7 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  // A write may still be under way.
+  // The client may still be writing a file, so the removal is repeated.
   return rm(folder, { recursive: true, maxRetries: 10 })
 })
 

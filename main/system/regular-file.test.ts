@@ -40,7 +40,7 @@ test('refuses what took the file’s place', async () => {
   await expect(readRegularFile(file, 100)).rejects.toThrow('file_changed')
 })
 
-// Not every user of Windows may make links.
+// On Windows only some users may create symbolic links.
 test.skipIf(process.platform === 'win32')('refuses a link, however late it comes', async () => {
   meanwhile.act = async () => {
     await rm(file, { force: true })

@@ -8,13 +8,14 @@ declare global {
   var richtext: { renderMarkdown: (text: string) => string }
 }
 
-// Every Windows has one; only the Windows build of Node.js run on another system goes without.
+// Every Windows has a browser. None is found only when the Windows build of Node.js runs on another system.
 const lacksBrowser = process.platform === 'win32' && !findBrowser()
 
 let browser: Browser
 let page: Page
 
-// The sanitiser leans on the browser's own parser; a simulated page lets through what a real one does not.
+// The sanitiser uses the browser's own HTML parser. A simulated page would let unsafe markup through that a real
+// browser removes.
 beforeAll(async () => {
   const bundle = await rolldown({ input: path.join(import.meta.dirname, 'markdown.ts') })
   const { output } = await bundle.generate({ format: 'iife', name: 'richtext' })

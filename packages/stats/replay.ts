@@ -42,7 +42,7 @@ export async function startReplay(options: ReplayOptions) {
   stopRecording = record<ReplayEvent>({
     emit(event) {
       if (ended) return
-      // Timers stand still while the machine sleeps.
+      // Timers don't run while the machine sleeps, so the time is also checked here.
       if (Date.now() - startedAt > options.maxDuration) return end()
       const scrubbed = scrubEvent(event, options.getUrl()) as unknown as ReplayEvent
       sender.add(scrubbed, event.type === fullSnapshot)

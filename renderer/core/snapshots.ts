@@ -6,7 +6,7 @@ interface Source<Snapshot> {
   onState: (callback: (snapshot: Snapshot) => void) => () => void
 }
 
-/** Without the attribute the page follows the system. */
+/** Sets the page's theme. Without the attribute the page follows the system. */
 function applyTheme(theme: Theme) {
   const { dataset } = document.documentElement
   if (theme === 'auto') delete dataset.theme

@@ -20,7 +20,7 @@ export async function settle() {
   await flushPromises()
 }
 
-/** The last of its name: a dialog's comes after the page's. */
+/** Takes the last control with this name: those of a dialog come after those of the page. */
 export function control(name: string) {
   const found = [...document.querySelectorAll<HTMLButtonElement>('button, label')].findLast(
     (element) => element.textContent?.trim() === name || element.getAttribute('aria-label') === name,

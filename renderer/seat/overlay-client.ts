@@ -22,7 +22,7 @@ function follow() {
   overlay
     .state()
     .then((state) => {
-      // A change that came before this answer is the newer of the two.
+      // If a change was pushed before this answer came, the answer is outdated.
       if (!told) mirror().state = state
     })
     .catch(() => {})

@@ -5,7 +5,7 @@ import { bridge } from '../core/bridge'
 
 const order: readonly Theme[] = ['auto', 'light', 'dark']
 
-/** Without the attribute the page follows the system. */
+/** Sets the page's theme. Without the attribute the page follows the system. */
 export function applyTheme(theme: Theme) {
   const root = document.documentElement
   if ((root.dataset.theme ?? 'auto') === theme) return

@@ -52,7 +52,7 @@ export function trackWindowMaximized() {
   })
   isMaximized().then(
     (now) => {
-      // A change that came before this answer is the newer of the two.
+      // If a change was pushed before this answer came, the answer is outdated.
       if (!told) maximized.value = now
     },
     () => {},

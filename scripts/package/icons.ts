@@ -25,7 +25,7 @@ interface Picture {
   pixels: Buffer
 }
 
-/** Runs in the page. */
+/** Runs in the page: it can use nothing from outside this function. */
 async function paint([svg, side]: [string, number]) {
   const image = new Image()
   image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`

@@ -4,7 +4,7 @@ import { teammates } from '../../dev/platform'
 import { startClient, type Client } from '../client'
 import { holdClock } from '../clock'
 
-/** What becomes of a step's requests. The first are never served; the others are, sooner or later. */
+/** What happens to a step's requests. The platform never handles the first kind, but does handle the others. */
 const troubles = {
   'get no answer': 'drop',
   'are served late': 'hang',
@@ -13,7 +13,7 @@ const troubles = {
 
 /** No request of these steps may keep its user waiting for longer. */
 const LONGEST_S = 30
-/** A client that was left in the dark looks again, for a server that was still at work. */
+/** A client without an answer asks the server again within this time, because the work may have been done late. */
 const SECOND_LOOK_S = 10
 
 const host = teammates[0]!.userId
@@ -38,11 +38,11 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
   const seat = () => controls().teammates.roomOf(account().userId)
   const network = () => page.getByRole('region', { name: '房间网络' }).getByText('房间网络已建立')
 
-  /** All goes well from here on, and the platform's list of requests begins anew. */
+  /** Ends all trouble and clears the platform's list of requests. */
   function calm() {
     controls().requests.length = 0
     controls().next.clear()
-    // The question how the last room was would cover the lobby.
+    // Without this, the dialog that asks for a rating of the last room would cover the lobby.
     controls().next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
   }
 
@@ -63,8 +63,8 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
 
   return {
     /**
-     * Goes on where the step before has ended. After a failure a new client shows how the rest of the road is; the
-     * first step may begin `outside`, at the sign-in page.
+     * Defines a test that continues where the previous step has ended. After a failed step, the next one gets a new
+     * client. The first step may begin `outside`, at the sign-in page.
      */
     step: (name: string, take: () => Promise<void>, { outside = false } = {}) =>
       test(`${name}: requests ${fate}`, async () => {
@@ -94,9 +94,9 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
     voice: (text: string) => page.getByRole('region', { name: '房间语音控制' }).getByText(text),
     network,
 
-    /** Where the platform has them. */
+    /** The room in which the platform has the user, or null. */
     seat,
-    /** In somebody else's room, unless the step before has led to one. */
+    /** Enters another player's room, unless the previous step has already led into one. Returns the room's id. */
     async sit() {
       const id = seat() ?? controls().teammates.createRoom(host).id
       await page.evaluate((to) => void (location.hash = to), `/room/${id}`)
@@ -106,7 +106,7 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
     openRoom: (title: string) => controls().teammates.createRoom(host, { title }).id,
 
     disturb: (route: string, times?: number) => controls().next[trouble](route, times),
-    /** Until the client has given up on what is in trouble, or for so many seconds where nothing shows that. */
+    /** Waits until the client gives up its request, or for `seconds` if nothing shows that. Then ends the trouble. */
     async endure(seconds?: number) {
       const { struck, abandoned } = controls().next
       await expect.poll(struck).toBeGreaterThan(0)
@@ -118,17 +118,17 @@ function createUser(fate: string, trouble: (typeof troubles)[keyof typeof troubl
       calm()
       if (trouble === 'hang') await clock.skip(SECOND_LOOK_S)
     },
-    /** The platform knows nothing of what was asked, so the user has to ask again. */
+    /** Whether the user has to repeat the request, because it never reached the platform. */
     mustRepeat: trouble === 'drop',
-    /** What the client has posted since the trouble was over. */
+    /** The POST requests to `path` that the client has sent since the trouble ended. */
     posted: (path: string) =>
       controls().requests.filter((call) => call.method === 'POST' && call.path === path),
     skip: (seconds: number) => clock.skip(seconds),
-    /** Where the client doesn't get there by itself, its user takes the way that it offers. */
+    /** Waits for `goal`. If the client doesn't get there by itself, clicks `way`, which it offers to the user. */
     async reach(goal: Locator, way: Locator) {
       const offered = way.and(page.locator(':enabled'))
       await goal.or(offered).first().waitFor()
-      // The way may just be gone, because the client got there by itself.
+      // The click may fail, because the client may just have reached `goal` by itself.
       if (!(await goal.isVisible())) await offered.click().catch(() => {})
       await goal.waitFor()
     },

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { wav } from '../../scripts/wav'
 
 interface Probes {
-  /** The last two thirds of a second, whole syllables, of everything that is connected to the speakers. */
+  /** The last 0.7 s, long enough for whole syllables, of every source that is connected to the speakers. */
   played: () => Float32Array[]
   captures: MediaStreamTrack[]
   hasMicrophone: boolean
@@ -22,7 +22,7 @@ export const speech = () =>
   })
 
 function installProbes() {
-  /** By what is connected to the speakers. */
+  /** One analyser for each node that is connected to the speakers. */
   const listening = new Map<AudioNode, { analyser: AnalyserNode; startedAt: number }>()
   const installed: Probes = {
     played: () =>
@@ -30,7 +30,7 @@ function installProbes() {
         const { state, currentTime, sampleRate } = analyser.context
         const samples = new Float32Array(analyser.fftSize)
         analyser.getFloatTimeDomainData(samples)
-        // Whatever rested still holds what it played before.
+        // After a pause, the analyser still holds samples from before the pause. These are cut off.
         const since = state === 'running' ? Math.floor((currentTime - startedAt) * sampleRate) : 0
         return samples.subarray(Math.max(0, samples.length - since))
       }),
@@ -53,7 +53,7 @@ function installProbes() {
     }
     return connect.apply(this, to)
   } as typeof AudioNode.prototype.connect
-  // An analyser that nothing feeds any more repeats for ever what it heard last.
+  // An analyser without input would repeat its last samples for ever.
   AudioNode.prototype.disconnect = function (this: AudioNode, ...from: unknown[]) {
     if (!from.length || from[0] instanceof AudioDestinationNode) listening.delete(this)
     return disconnect.apply(this, from)
@@ -68,7 +68,7 @@ function installProbes() {
   }
 }
 
-/** Listens at a page's speakers and stands at its microphone's socket, from the page's next load on. */
+/** Measures what the page plays, and can unplug its microphone. Works from the page's next load on. */
 export async function attachEar(page: Page) {
   await page.addInitScript(installProbes)
   return {
@@ -80,7 +80,7 @@ export async function attachEar(page: Page) {
           power += samples.reduce((sum, sample) => sum + sample * sample, 0) / (samples.length || 1)
         return Math.sqrt(power)
       }),
-    /** Starts to listen closely; what it returns ends that, and gives the loudest sample played meanwhile. */
+    /** Starts to measure the peak. The returned function ends this and returns the loudest sample played meanwhile. */
     async watchPeak() {
       const watch = await page.evaluateHandle(() => {
         const heard = { peak: 0, timer: 0 }

@@ -1,6 +1,6 @@
-// The bridge script and the page run in two worlds that share nothing but the document's elements. One detached
-// element carries events between them: their detail is cloned on the way, and whoever dispatches one has its
-// answer when the dispatch returns. Functions and promises cross as numbers and become callable again.
+// The bridge script and the page run in two JavaScript worlds that share only the document's elements. They send each
+// other events through one detached element. The browser clones the `detail` of an event on the way, and the answer is
+// there when `dispatchEvent` returns. Functions and promises are sent as numbers and work again on the other side.
 
 type Callable = (...args: unknown[]) => unknown
 type Mark = { '\0function': number } | { '\0promise': number }
@@ -31,8 +31,8 @@ export function createWire(port: Element, here: string, there: string) {
       if (item instanceof Promise) return mark({ '\0promise': watch(item) })
       if (!isPlain(item) || open.has(item)) return item
       open.add(item)
-      // Copied only where something inside had to change: the clone must see what the caller passed, and refuse
-      // what it refuses in the shell, a reactive proxy above all.
+      // Only copied if something inside was replaced. Otherwise the browser clones the caller's own object, and refuses
+      // what the shell refuses too, above all reactive proxies.
       let copy: Record<string, unknown> | unknown[] | undefined
       for (const [key, entry] of Object.entries(item)) {
         const next = pack(entry)
@@ -121,7 +121,7 @@ export function createWire(port: Element, here: string, there: string) {
   }
 
   return {
-    /** The first function of each side is the one that the other side can call without having been given it. */
+    /** The first function that is served is the one that the other side can call as `first`. */
     serve: (callable: Callable) => void number(callable),
     first: remote(0),
   }

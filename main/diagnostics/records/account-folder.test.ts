@@ -32,7 +32,7 @@ test('clears away what a killed client was writing', async () => {
   await expect(readdir(directory)).resolves.toEqual(['a.json'])
 })
 
-// Not every user of Windows may make links.
+// On Windows only some users may create symbolic links.
 test.skipIf(process.platform === 'win32')('reads and writes through no link', async () => {
   const elsewhere = path.join(root, 'elsewhere')
   await mkdir(elsewhere)

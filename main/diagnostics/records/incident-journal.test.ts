@@ -130,7 +130,7 @@ test.each([
   expect(await incidentsOf(journal)).toHaveLength(1)
 })
 
-// Not every user of Windows may make links.
+// On Windows only some users may create symbolic links.
 test.skipIf(process.platform === 'win32')('follows no link, neither to a file nor to a folder', async () => {
   const victim = path.join(root, 'victim')
   await mkdir(victim)

@@ -150,7 +150,7 @@ export function createIncidentJournal(
       file.incidents.shift()
       file.dropped = ++dropped
     }
-    // Or the folder of an account that was removed meanwhile would come back.
+    // The account may have been removed meanwhile. Writing would create its folder again.
     if (!scopeExists(key)) return null
     await writeJournalFile(folder, file)
     return incident.id
@@ -219,7 +219,7 @@ export function createIncidentJournal(
       })
     },
 
-    /** Removes what has grown too old. */
+    /** Removes the entries that are too old to be kept. */
     async prune(directory: string): Promise<void> {
       if (queue.length() < MAX_QUEUED) await queue.run(() => open(directory)).catch(() => {})
     },

@@ -17,7 +17,7 @@ const soon = (check: () => unknown) => vi.waitFor(check, 10_000)
 let root: string
 let folder: string
 let session: { id: string; token: string }
-/** What the platform answers, and the reports that it got. */
+/** How the platform answers a report, and the reports that it has received. */
 let platform: (id: string, signal: AbortSignal) => Response | Promise<Response>
 let reports: Record<string, any>[]
 
@@ -29,7 +29,7 @@ const onlyReceipt = async () => {
   return read((await readdir(folder))[0]!)
 }
 
-/** A client that starts on the files of the one before. */
+/** Starts a new client on the files that the previous one has left. */
 function start() {
   const context = {
     version: '1.0.0',

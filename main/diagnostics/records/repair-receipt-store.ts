@@ -80,7 +80,7 @@ export function createRepairReceiptStore(deps: Deps) {
   async function write({ directory, key }: AccountScope, file: RepairReceipt) {
     const text = JSON.stringify(file)
     if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('repair receipt exceeds limit')
-    // Or the folder of an account that was removed meanwhile would come back.
+    // The account may have been removed meanwhile. Writing would create its folder again.
     if (scopeExists(key)) await (await openFolder(directory)).write(`${file.receipt.id}.json`, text)
   }
 
@@ -191,7 +191,7 @@ export function createRepairReceiptStore(deps: Deps) {
     try {
       await uploadNext()
     } catch {
-      // What isn't confirmed is sent again when its time comes.
+      // Reports that the platform hasn't confirmed are sent again later.
     } finally {
       isSending = false
     }

@@ -18,7 +18,7 @@ const HOUR = 3_600_000
 let root: string
 /** The signed-in account's id and token. */
 let user: string
-/** What the platform answers, and the reports that it got. */
+/** How the platform answers a report, and the reports that it has received. */
 let platform: (id: string, signal: AbortSignal) => Response | Promise<Response>
 let reports: Record<string, any>[]
 
@@ -27,7 +27,7 @@ const fileOf = (key: string) => path.join(root, key, 'feedback-diagnostics.json'
 const read = async (key = '7'): Promise<FeedbackSpoolFile> => JSON.parse(await readFile(fileOf(key), 'utf8'))
 const pass = (ms: number) => vi.setSystemTime(Date.now() + ms)
 
-/** A client that starts on the files of the one before. */
+/** Starts a new client on the files that the previous one has left. */
 function start() {
   const spool = createFeedbackSpool({
     scope: () => ({ directory: path.join(root, user), key: user }),
@@ -337,7 +337,7 @@ test.each([
   expect(await readFile(fileOf('7'), 'utf8')).toBe(spoilt)
 })
 
-// Not every user of Windows may make links.
+// On Windows only some users may create symbolic links.
 test.skipIf(process.platform === 'win32')('a link is neither followed nor replaced', async () => {
   const elsewhere = path.join(root, 'elsewhere.json')
   await fail(start())

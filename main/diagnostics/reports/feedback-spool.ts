@@ -123,7 +123,7 @@ export function createFeedbackSpool(deps: AccountStoreDeps) {
       }
     },
 
-    /** Removes what has grown too old. */
+    /** Removes the entries that are too old to be kept. */
     async prune(directory: string, key: string): Promise<void> {
       await open({ directory, key }, async ({ hasExpired, save }) => {
         if (hasExpired) await save()

@@ -24,7 +24,7 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
 
     async tcp(signal: AbortSignal) {
       const socket = connect({ host: url.hostname, port: Number(url.port) || (isSecure ? 443 : 80) })
-      // An error after the connection would otherwise end the client.
+      // Without a listener, an error after the connection is made would end the client.
       socket.on('error', () => {})
       try {
         // Given the signal, `once` would call a time-out an abort.

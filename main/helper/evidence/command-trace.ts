@@ -25,7 +25,7 @@ export interface HelperCommandTrace {
 const KEPT_FILES = 95
 const PRUNE_EVERY = 16
 
-// Neither exists on Windows.
+// Windows has neither of these two flags.
 const SAFE_OPEN = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 /** Other programs of the user can reach the file, so it may have been swapped for a link or a pipe meanwhile. */

@@ -31,7 +31,7 @@ test('reads the newest lines, from older files too, as far as the budget goes', 
   expect(files).toHaveLength(2)
 })
 
-// Not every user of Windows may make links.
+// On Windows only some users may create symbolic links.
 test.skipIf(process.platform === 'win32')('passes over a link to what comes after it', async () => {
   await writeFile(`${paths.helper}.1`, 'old\n')
   await symlink(`${paths.helper}.1`, paths.helper)

@@ -12,7 +12,7 @@ import { createMacInstallation } from './installation'
 import { createHelperRegistration } from './registration'
 import { DaemonStatus, type NativeResult, type SmAppService } from './sm-app-service'
 
-// Real sockets and files, on a machine that may be busy.
+// These tests use real sockets and files, which are slow on a busy machine.
 vi.setConfig({ testTimeout: 30_000 })
 
 const PLIST = 'com.vostrala.client.helper.plist'

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { parseInstallLogProgress, watchInstallLog } from './install-log'
 
-// Real sockets and files, on a machine that may be busy.
+// These tests use real sockets and files, which are slow on a busy machine.
 const PATIENCE = 30_000
 vi.setConfig({ testTimeout: PATIENCE })
 

@@ -6,7 +6,7 @@ import { createHelperLifecycle } from '../lifecycle'
 import { createHelperManager, type HelperManager } from '../manager'
 import { createWindowsInstallation } from './installation'
 
-// Real sockets and files, on a machine that may be busy.
+// These tests use real sockets and files, which are slow on a busy machine.
 const PATIENCE = 30_000
 vi.setConfig({ testTimeout: PATIENCE })
 

@@ -47,12 +47,12 @@ export async function stayOnline(
   sample: CoreSample,
 ) {
   if (core.onlineAt !== null && overlay.now() - core.onlineAt >= STEADY_AFTER_MS) overlay.retryFailures = 0
-  // An earlier step that threw has published "failed", while the core went on working.
+  // If an earlier step threw an error, the phase is `failed` although the core went on working. It is corrected here.
   applySample(overlay, core, sample, overlay.state.phase === 'failed' ? connected(core) : {})
   await measureQuality(overlay, target, core, sample)
 }
 
-/** The room was online and its transport stayed away: the rung's time runs from the moment of the loss. */
+/** Called when an online room has lost its transport for too long. The rung's time limit starts again at `since`. */
 export function loseTransport(overlay: OverlayMachine, core: RunningCore, since: number) {
   core.online = false
   core.onlineAt = null
@@ -79,12 +79,12 @@ export async function keepConnecting(
   if (isReady) overlay.history.step('wait_connection')
   const rung = effectiveLadder(target)[core.rung]
   if (overlay.now() - core.rungStartedAt <= rungTimeout(rung)) return
-  // Only a core that has its address can be helped by another way to bind.
+  // The fallback changes how the core binds its sockets. That only helps a core that already has its virtual address.
   if (isReady && (await tryConnectivityFallback(overlay, target, core))) return
   await climbLadder(overlay, target, core)
 }
 
-/** The rung had its time: on to the next one, or a pause before all of it again. */
+/** Called when a rung has timed out. Starts the next rung, or repeats the whole ladder after a pause. */
 async function climbLadder(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore) {
   dropUnprovenFallback(overlay)
   overlay.history.endStep('timeout')

@@ -2,7 +2,7 @@ import type { LadderRung } from '@vostrala/api/records/net'
 import type { OverlayTarget, TransportProto } from '../../../bridge'
 import { traitsOf } from '../target'
 
-/** The name of a relay rung that the room took because its UDP path lost too much. */
+/** The name of the TCP relay rung when a room has switched to it because its UDP path lost too many packets. */
 export const QOS_RUNG_NAME = 'enhanced-tcp-qos'
 
 const DEFAULT_RUNG_TIMEOUT_MS = 25_000
@@ -14,7 +14,7 @@ function peerProtocol(url: string): 'udp' | 'tcp' {
   return scheme === 'udp' || scheme === 'quic' ? 'udp' : 'tcp'
 }
 
-/** Joins all relay-only rungs, at the place of the first, into one that offers both protocols. */
+/** Merges all relay-only rungs into one that offers both protocols. It takes the place of the first of them. */
 function mergeLadderBothProtocols(ladder: LadderRung[], forcedRelay: boolean): LadderRung[] {
   const relays = ladder.filter((rung) => rung.relay === 'force')
   const limits = relays.flatMap((rung) => rung.timeout_ms ?? [])
@@ -45,7 +45,7 @@ export function filterLadderByProto(
   })
 }
 
-/** The rungs as they are tried; every rung number in the overlay counts in this list. */
+/** Returns the rungs in the order in which they are tried. Rung numbers in the overlay are indexes into this list. */
 export function effectiveLadder(target: OverlayTarget): LadderRung[] {
   const { transportProto, forcedRelay } = traitsOf(target)
   return filterLadderByProto(target.lease.transport.ladder, transportProto, forcedRelay)

@@ -16,8 +16,8 @@ const progressSteps: Record<string, HistoryStep> = {
 const firstError = (findings: OverlayFinding[]) => findings.find((finding) => finding.severity === 'error')
 
 /**
- * Makes the machine ready for a fresh attempt. Null when the attempt ends here: it was overtaken, or
- * something is in the way that was published and reported.
+ * Prepares the machine for a new attempt and returns the findings. Returns null if the attempt ends here, because the
+ * target has changed or because of an obstacle, which is then already published and reported.
  */
 export async function prepareAttempt(
   overlay: OverlayMachine,

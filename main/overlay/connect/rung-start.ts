@@ -31,15 +31,15 @@ export async function startInitialRung(overlay: OverlayMachine, target: OverlayT
 }
 
 interface StartOptions {
-  /** A failure then counts as one more try of a recovery. */
+  /** Set during a status recovery. A failed start keeps the phase `connecting`, because the recovery tries again. */
   recovering?: boolean
   name?: string
 }
 
 /**
- * Starts one rung; the first one, and a relay that the room falls back to, begin a fresh attempt and prepare
- * the machine. Everything up to the first state is synchronous, so that whoever asked for the room sees it at
- * once.
+ * Starts the rung at `index`. The first rung and the relay rung named `QOS_RUNG_NAME` also begin a new attempt and
+ * prepare the machine. The code up to the first state change is synchronous, so that `want` can already return the new
+ * state.
  */
 export async function startRung(
   overlay: OverlayMachine,
@@ -84,8 +84,7 @@ export async function startRung(
     overlay.history.begin(roomId)
     overlay.attemptGeneration = overlay.targetGeneration
     overlay.attemptStartedAt = overlay.now()
-    // The findings of the room's last try stay until this try gets further. Their repair button would else vanish and
-    // return with each try.
+    // For the same room, the last findings stay until there are new ones. Otherwise their button would flicker.
     const diagnostics = overlay.state.roomId === roomId ? overlay.state.diagnostics : []
     overlay.update({ ...coreGone, ...place, phase: 'preparing', diagnostics })
     const prepared = await prepareAttempt(overlay, target, backend, failedPhase, isCurrent)
@@ -103,7 +102,7 @@ export async function startRung(
     return
   }
   if (!isCurrent()) {
-    // Nobody waits for this core any more.
+    // The target has changed during the start, so nobody needs this core any more.
     await overlay.teardown()
     return
   }

@@ -27,7 +27,7 @@ function tracePeers(overlay: OverlayMachine, core: RunningCore, peers: CoreSampl
   core.peerView = now
 }
 
-/** Tells that the room is connected; from here on changes among its peers are traced. */
+/** Traces that the room is online. From now on, `tracePeers` also traces changes among its peers. */
 export function traceOnline(overlay: OverlayMachine, core: RunningCore, sample: CoreSample) {
   const view = viewOf(sample.peers)
   overlay.trace('online', {
@@ -55,7 +55,7 @@ function trafficRates(state: OverlayState, core: RunningCore, sample: CoreSample
   return { rxBytesPerSec: rate(sample.rxBytes - before.rx), txBytesPerSec: rate(sample.txBytes - before.tx) }
 }
 
-/** Publishes what a sample shows, together with what the caller concludes from it. */
+/** Publishes the sample's address, peers and traffic, together with the caller's conclusions from them. */
 export function applySample(
   overlay: OverlayMachine,
   core: RunningCore,
@@ -74,15 +74,15 @@ export function applySample(
   })
 }
 
-/** Once for each core: games choose the adapter with the lowest metric. */
+/** Corrects the virtual adapter's metric: games choose the adapter with the lowest one. Runs once for each core. */
 export async function settleNicMetric(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore) {
   if (core.nicSettled || target.lease.requirements.nic_priority !== true) return
   core.nicSettled = true
-  // The room works without it, only some games pick the wrong adapter.
+  // A failure is ignored: the room still works, only some games pick the wrong adapter.
   await overlay.host.settleNicMetric().catch(() => {})
 }
 
-/** Once for each core: many games find each other by broadcast only. */
+/** Sends broadcasts into the room's network: many games only find each other that way. Runs once for each core. */
 export async function enableBroadcast(
   overlay: OverlayMachine,
   target: OverlayTarget,
@@ -99,6 +99,6 @@ export async function enableBroadcast(
       fixable: false,
     },
   ])
-  // A core that is gone by now must not leave its findings to the next one.
+  // If another core has started meanwhile, it must not show the findings of this one.
   if (overlay.running === core && findings.length > 0) overlay.addFindings(findings)
 }

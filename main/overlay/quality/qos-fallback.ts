@@ -134,7 +134,8 @@ async function hotSwapToTcp(
     return false
   }
   core.qosHotSwapFailures = 0
-  // Also when the target has changed meanwhile: the next step compares it with what the core really runs with.
+  // This is recorded even if the target has changed meanwhile: the next step compares the target with how the core
+  // really runs.
   Object.assign(core, {
     rung: tcpIndex,
     rungName,

@@ -51,7 +51,8 @@ export async function tryHotSwapRelays(
       overlay.trace('relay_hotswap_fallback', { epoch, error: messageOf(error) })
       return false
     }
-    // Also when the target has changed meanwhile: the next step compares it with what the core really runs with.
+    // This is recorded even if the target has changed meanwhile: the next step compares the target with how the core
+    // really runs.
     core.rungPeers = successor.rungPeers
     if (!isCurrent()) return true
   }

@@ -4,13 +4,13 @@ import { startRung } from '../connect/rung-start'
 import type { OverlayMachine } from '../machine'
 import type { RunningCore } from '../running-core'
 
-/** Binding to a fixed network device is what fails; without it the system chooses the way. */
+/** Used when binding to a fixed network device fails. Without the binding, the system chooses the device. */
 const sourceBindFallback: ConnectivityFallback = {
   reason: 'source_bind_addr_unavailable',
   args: ['--bind-device=false'],
 }
 
-/** One remedy for a target, and none against arguments that the user chose. */
+/** A fallback is tried only once for each target, and never if the user has set arguments for the core. */
 const mayTryFallback = (overlay: OverlayMachine, core: RunningCore) =>
   !overlay.connectivityFallbackAttempted && !core.customArgs
 
@@ -28,7 +28,7 @@ async function restartWith(
   if (isCurrent()) await startRung(overlay, target, core.rung)
 }
 
-/** For a rung that doesn't connect: true when the backend knew a remedy and the rung starts again with it. */
+/** Called when a rung doesn't connect. If the backend knows a fallback, restarts the rung with it and returns true. */
 export async function tryConnectivityFallback(
   overlay: OverlayMachine,
   target: OverlayTarget,
@@ -41,7 +41,7 @@ export async function tryConnectivityFallback(
   return true
 }
 
-/** For a core that exited because it couldn't bind its source address. */
+/** Called when a core has exited because it couldn't bind its source address. Returns whether the rung is restarted. */
 export async function trySourceBindFallback(
   overlay: OverlayMachine,
   target: OverlayTarget,
@@ -55,14 +55,14 @@ export async function trySourceBindFallback(
 const isOnTrial = (overlay: OverlayMachine) =>
   overlay.connectivityFallbackArgs.length > 0 && !overlay.connectivityFallbackProven
 
-/** The room got online: arguments on trial stay for this target. */
+/** Called when the room is online. Fallback arguments that were on trial are kept for this target. */
 export function proveFallback(overlay: OverlayMachine) {
   if (!isOnTrial(overlay)) return
   overlay.connectivityFallbackProven = true
   overlay.note('connection_fallback_result', { result: 'connected' })
 }
 
-/** A rung timed out all the same: arguments on trial go. */
+/** Called when a rung has timed out. Fallback arguments that were on trial didn't help and are dropped. */
 export function dropUnprovenFallback(overlay: OverlayMachine) {
   if (!isOnTrial(overlay)) return
   overlay.connectivityFallbackArgs = []

@@ -6,7 +6,7 @@ import { trySourceBindFallback } from './connectivity-fallback'
 import { classifyCoreFailure } from './core-failure'
 import { recoverFromPortConflict } from './port-recovery'
 
-/** The core exited by itself: says why, and brings the room back unless the core's files are gone. */
+/** Called when the core has exited by itself. Reports the cause and reconnects, unless the core's files are missing. */
 export async function handleCoreExit(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore) {
   const isCurrent = overlay.watchGeneration()
   const tail = core.backend.tail()

@@ -22,7 +22,7 @@ test.each([
   ['connector_prepare_failed', 'could not resolve connector'],
   ['unreachable', 'connect: connection refused'],
   ['unknown', 'bye'],
-  // The socket of an installed helper, where it lies now and under its old name.
+  // The socket of an installed helper: its present path on macOS, its old path, and the pipe on Windows.
   ['helper_unavailable', 'connect ENOENT /Library/Application Support/沃斯拉/helper.sock'],
   ['helper_unavailable', 'connect ENOENT /var/run/vostrala-helper.sock'],
   ['helper_unavailable', String.raw`open \\.\pipe\vostrala-helper: Access is denied`],
@@ -30,12 +30,12 @@ test.each([
   ['needs_elevation', 'bind addr fail: os error 10049\naccess is denied'],
   ['core_spawn_blocked', '起不来组网核心: permission denied'],
   ['port_conflict', 'listener add failed\n\nCaused by:\n  0: io error: os error 10048'],
-  // Causes below another message don't belong to the listener.
+  // An error code below another message isn't the cause of the listener's failure.
   ['unknown', 'listener add failed\nretrying\n0: os error 10048'],
-  // Whole numbers only, and both parts on one line.
+  // The error code must be a whole number, and on the same line as the message.
   ['unknown', 'bind addr fail: 110049'],
   ['unknown', 'bind addr fail\n10049'],
-  // Lookups for measuring the path to the internet say nothing about the room.
+  // Failed lookups that only measure the path to the internet don't count as a DNS failure of the room.
   ['unknown', 'core::common::stun lookup host for stun failed'],
   ['unreachable', 'core::common::dns: system dns lookup timed out, fallback to hickory'],
 ])('%s: %s', (expected, text) => {

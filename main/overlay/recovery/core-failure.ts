@@ -17,7 +17,7 @@ const listenerFailsOnLine = matcher(`(?:${listenerFailure}).*(?:${addressInUse})
 const isAddressInUse = matcher(addressInUse)
 const isCauseLine = matcher('caused by:', '\\d:\\s', 'io error:')
 
-/** The core may write the cause of a failed listener in the lines below it. */
+/** Whether a listener failed because its address is in use. The core may write this cause in the lines below. */
 function listenerFailsOverLines(text: string): boolean {
   const lines = text.split('\n')
   return lines.some((line, index) => {
@@ -40,7 +40,7 @@ const withoutSideLookups = (text: string) =>
 
 const hasDnsFailure = matcher('dns', 'lookup', 'no such host', 'name or service not known')
 
-/** In order: a log often shows several symptoms, and the earlier rule is nearer to the cause. */
+/** The first matching rule wins. A log often shows several symptoms, and the earlier rules are closer to the cause. */
 const rules: [CoreFailureClass, (text: string) => boolean][] = [
   [
     'driver_initialization_failed',
@@ -114,7 +114,7 @@ const rules: [CoreFailureClass, (text: string) => boolean][] = [
   ['unreachable', matcher('connection refused', 'timed out', 'timeout', 'unreachable')],
 ]
 
-/** Reads from free text (a core's log, an error message) what went wrong. */
+/** Finds out from free text (a core's log, an error message) what went wrong. Returns `unknown` if no rule matches. */
 export function classifyCoreFailure(lines: string[]): CoreFailureClass {
   const text = lines.join('\n').toLowerCase()
   return rules.find(([, matches]) => matches(text))?.[0] ?? 'unknown'

@@ -17,7 +17,7 @@ const listenerPort = /(?:listen|bind).*?\bport\b[ \t]*(?:[:=][ \t]*)?(?:some\()?
 const anyConflict = /address already in use|address_in_use|10048|eaddrinuse|端口.*占用/i
 const processId = /\bpid[\s:=]+(\d{2,8})(?!\d)/i
 
-/** The most exact thing that the log says. */
+/** Returns the most exact finding that the log allows: with the address, with the port, or with neither. */
 function findConflict(text: string): OverlayFinding | null {
   const address = listenerAddress.exec(text)?.[1]
   if (address) return conflict(`组网核心监听失败：${address}（地址已被占用）`)
@@ -38,7 +38,7 @@ function findProgram(text: string): OverlayFinding | null {
   }
 }
 
-/** What a log says about the address or the port of a conflict, and the program behind it. */
+/** Returns what a log says about a port conflict: its address or port, and the process that caused it. */
 export function portConflictFindings(lines: string[]): OverlayFinding[] {
   const text = lines.join('\n')
   return [findConflict(text), findProgram(text)].filter((finding) => finding !== null)

@@ -5,8 +5,8 @@ import { coreGone } from '../running-core'
 const EVIDENCE_LINES = 5
 
 /**
- * A port is mostly held by a core that an earlier run left behind, so all of them are cleared away, once for
- * a target. From then on its cores choose random ports. True when it ran.
+ * Clears away all cores after a port conflict, because the port is mostly held by a core left over from an earlier run.
+ * This is done once for each target, whose cores then use random ports. Returns whether it was done now.
  */
 export async function recoverFromPortConflict(
   overlay: OverlayMachine,

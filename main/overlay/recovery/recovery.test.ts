@@ -105,7 +105,7 @@ test('a machine that wakes up gets time to find the others again', async () => {
   overlay.want(roomTarget())
   await overlay.reconcile()
   await overlay.reconcile()
-  // Its network goes down before it sleeps.
+  // The machine loses its network before it goes to sleep.
   core.reaches = () => false
   await overlay.reconcile()
   clock.pass(3_600_000)
@@ -120,7 +120,7 @@ test('one failed or endless reading of a core that works takes nothing from the 
   core.sample = refusing('unreadable')
   await seconds(2)
   expect(overlay.current()).toMatchObject({ phase: 'failed', errorClass: 'internal' })
-  // The machine sleeps while it reads.
+  // The machine sleeps while the status is being read.
   core.sample = () => new Promise((resolve) => setTimeout(resolve, 130_000, null))
   await seconds(132)
   core.sample = read

@@ -7,15 +7,15 @@ import { coreGone, nothingMeasured, type RunningCore } from '../running-core'
 
 const UNKNOWN_AFTER_MS = 30_000
 const RECOVER_AFTER_MS = 60_000
-/** A reading can't take this long: the machine slept. */
+/** If reading the status took longer than this, the machine was asleep. */
 const STALL_MS = 120_000
 const MOST_RECOVERIES = 3
 const FIRST_DELAY_MS = 5_000
 const HEALTHY_AFTER_MS = 30_000
 
 /*
- * The core may run on while nobody can read its status. After 30 s the state says so, after 60 s the core is
- * restarted, up to three times; then only the user, a new target or a returning status help.
+ * The core may keep running while its status can't be read. After 30 s the phase becomes `unknown`. After 60 s the core
+ * is restarted, up to three times. Then only a retry by the user, a new target or a readable status helps.
  */
 
 export function resetStatusRecovery(overlay: OverlayMachine) {
@@ -25,20 +25,20 @@ export function resetStatusRecovery(overlay: OverlayMachine) {
   overlay.statusHealthySince = null
 }
 
-/** Half a minute of readable status, and the next loss counts as the first again. */
+/** Called each time the status was readable. After 30 s of this, the recovery attempts are counted from zero again. */
 export function noteHealthyStatus(overlay: OverlayMachine, now: number) {
   overlay.statusHealthySince ??= now
   if (now - overlay.statusHealthySince >= HEALTHY_AFTER_MS) resetStatusRecovery(overlay)
 }
 
-/** The next recovery after a pause, or the end of them. */
+/** Schedules the next recovery attempt after a pause, or gives up if there were too many. */
 function queueStatusRecovery(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
   if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) return giveUp(overlay, target, core)
   overlay.notBefore = overlay.now() + FIRST_DELAY_MS * 2 ** overlay.statusRecoveryAttempts
   overlay.update({ ...coreGone, phase: 'connecting', error: null, errorClass: 'status_recovering' })
 }
 
-/** Says that only the user can go on from here. */
+/** Publishes and reports that the recovery has failed and the user has to retry. */
 function giveUp(overlay: OverlayMachine, target: OverlayTarget, core: RunningCore | null) {
   const now = overlay.now()
   overlay.statusRecoveryExhausted = true
@@ -55,7 +55,7 @@ function giveUp(overlay: OverlayMachine, target: OverlayTarget, core: RunningCor
   })
 }
 
-/** Starts from the first rung; a manual one doesn't count. */
+/** Starts the room from the first rung. An attempt requested by the user (`manual`) doesn't count towards the limit. */
 export async function startStatusRecovery(overlay: OverlayMachine, target: OverlayTarget, manual = false) {
   const isCurrent = overlay.watchGeneration()
   if (!manual) overlay.statusRecoveryAttempts += 1
@@ -65,7 +65,7 @@ export async function startStatusRecovery(overlay: OverlayMachine, target: Overl
     console.warn('[overlay] 状态失联后的恢复启动失败', error)
   }
   if (overlay.running || !isCurrent()) return
-  // A block says what the user has to do; "recovering" in its place would stand there for ever.
+  // The state already says how the user can remove the block. "Recovering" would replace that text and stay for ever.
   if (overlay.blockedByMissingBackend || overlay.blockedBySystemApproval) return
   queueStatusRecovery(overlay, target, null)
 }
@@ -92,7 +92,7 @@ export async function handleStatusLoss(
     overlay.trace('status_unknown', { online: core.online, rung: core.rung })
     if (core.online) {
       core.rungStartedAt = unknownSince
-      // The report of its return tells how long the room was away, not how long it has existed.
+      // When the room is back, its report must tell how long it was away, not how long the room has existed.
       overlay.attemptStartedAt = unknownSince
     }
     Object.assign(core, {
@@ -108,7 +108,7 @@ export async function handleStatusLoss(
 
   overlay.statusRecoveryActive = true
   if (overlay.statusRecoveryAttempts >= MOST_RECOVERIES) {
-    // The core stays: its status may still come back.
+    // The core keeps running, because its status may still become readable again.
     queueStatusRecovery(overlay, target, core)
     return
   }

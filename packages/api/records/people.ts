@@ -27,7 +27,7 @@ export interface PeopleEntry {
   avatar_url: string
   /** By game code; the empty key holds what is known without a game. */
   medals: Record<string, MedalSlot>
-  /** Milliseconds: the newest observation that wrote the entry. */
+  /** When the newest data for this entry was seen, in milliseconds. */
   seen_at: number
   /** Milliseconds: when a lookup last covered the user; 0 when never. */
   checked_at: number

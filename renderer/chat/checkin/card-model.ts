@@ -45,7 +45,7 @@ function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
     void refresh()
   })
 
-  // Timers stand still while the machine sleeps.
+  // Timers don't run while the machine sleeps, so the card is also refreshed when the user comes back to it.
   const refreshIfSeen = () => void (document.hidden || refresh())
   // The page counts as visible in the tray too; the shell knows better.
   watch(windowVisible, (shown) => shown && refresh())

@@ -32,7 +32,7 @@ export function useConversationView(props: ChatPanelProps) {
     else imagePreviews.delete(messageId)
   }
 
-  /** A chat that stands open overnight would else give yesterday's messages for today's. */
+  /** Changes at midnight. Otherwise a chat left open overnight would show yesterday's messages as today's. */
   const today = useToday()
   const isMine = (message: ChatMessage) => message.sender_user_id === me.value
 

@@ -8,13 +8,13 @@ import { useReadMarking, useWindowFocus, type LoadContext } from './read-marking
 import { distanceToEnd, useReadingPosition } from './reading-position'
 import type { PanelSubject } from './subject'
 
-/** This close to either end of the stream, the next page is asked for. */
+/** The next page is requested when the reader is this close to either end of the stream, in px. */
 const PAGING_EDGE = 40
 
-/** `interrupted`: the failure will pass, and the load is repeated when the socket or the user is back. */
+/** `interrupted` means a temporary failure: the page is loaded again when the socket or the user is back. */
 type LatestPageState = 'loading' | 'settled' | 'interrupted'
 
-/** Which messages the stream holds, and where in them the reader is. */
+/** Loads the messages of the stream and keeps track of the reader's position in them. */
 export function useHistory(subject: PanelSubject) {
   const { props, chat, me, list } = subject
   const stays = useLatest()
@@ -22,7 +22,7 @@ export function useHistory(subject: PanelSubject) {
   const paging = ref(false)
   const historyError = ref('')
   const latestPage = ref<LatestPageState>('loading')
-  /** The last seq that was there when the user came; what follows is read out to those who can't see it. */
+  /** The `seq` of the last message that existed when the user came. Screen readers read out only newer messages. */
   const historyEnd = ref(Infinity)
   const missesLatest = computed(() => latestPage.value === 'interrupted' && list.value.length > 0)
 
@@ -55,14 +55,14 @@ export function useHistory(subject: PanelSubject) {
     if (own && latestPage.value === 'interrupted') void loadLatest(own)
   }
 
-  /** Says whether the page came. */
+  /** Loads one page. Returns false if the page failed to load or is no longer wanted. */
   async function loadPage(own: LoadContext, load: (conversationId: number) => Promise<unknown>) {
     paging.value = true
     const came = await retryWithBackoff(() => load(own.conversationId), own.signal).then(
       () => true,
       () => false,
     )
-    // The page is drawn while `paging` still holds, which keeps the stream from following it to the end.
+    // `paging` must stay true until the page is drawn. Otherwise the stream would scroll to its end.
     await nextTick()
     if (own === context.value) paging.value = false
     return came && !own.signal.aborted
@@ -100,14 +100,14 @@ export function useHistory(subject: PanelSubject) {
   )
 
   watch([list, () => props.conversationId], ([, id], [, idBefore]) =>
-    // What is held of another conversation opens at its end too, before its latest page has come.
+    // Another conversation opens at its end too, even if only its cached messages are there yet.
     id === idBefore ? position.keepPosition() : position.scrollToBottom(),
   )
   watch(
     () => chat.stewardToolSteps(props.conversationId),
     (steps) => steps.length > 0 && position.keepPosition(),
   )
-  // The next message, or a resync, may have brought all that was missing.
+  // The missing messages may also arrive with the next message or through a resync.
   watch(
     () => chat.localMax(props.conversationId),
     () => {

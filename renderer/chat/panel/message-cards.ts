@@ -35,10 +35,10 @@ const contentReward: Card = ({ message: { payload } }) => {
   })
 }
 
-/** What draws each kind; null where the message is its words. */
+/** The component that draws each kind of message, or null if the message is shown as text. */
 export const messageCards: Record<MessageKind, Card | null> = {
   text: null,
-  // A picture of the catalogue, or words where it lacks the sticker.
+  // `MessageContent` draws the sticker from the catalogue, or text if the catalogue lacks it.
   sticker: null,
   system: null,
   dice: ({ message }) => h(DiceMessage, { message }),

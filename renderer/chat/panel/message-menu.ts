@@ -7,7 +7,7 @@ import { bodyOf, senderLabel } from './message-texts'
 import { canReport } from './report'
 import type { PanelSubject } from './subject'
 
-/** A menu that opens later than this is no answer to the click any more; it opens without the mention then. */
+/** The menu must open soon after the click. It waits this long for the mention check, then opens without a mention. */
 const MENTION_CHECK_MS = 2000
 
 interface MessageActions {

@@ -8,7 +8,7 @@ import type { ChatPanelProps } from './subject'
 const panelKey: InjectionKey<ReturnType<typeof createPanel>> = Symbol('chat panel')
 
 function createPanel(props: ChatPanelProps) {
-  /** Absent inside a tour, which shows nothing that only the live model knows. */
+  /** Undefined inside a tour, which shows nothing that needs the live model. */
   let live: ReturnType<typeof useConversationView> | undefined
   const model = proxyRefs(
     useViewModel('ChatPanel', () => (live = useConversationView(props)), {
@@ -18,7 +18,7 @@ function createPanel(props: ChatPanelProps) {
 
   // A tour's `chat` may come without conversations.
   const conversation = computed(() => model.chat.conversations?.find(({ id }) => id === props.conversationId))
-  // Each fact by itself: the row is replaced with every message, which must not draw all the others again.
+  // One `computed` for each field: every new message replaces `conversation`, which must not redraw all rows.
   const isService = computed(() => conversation.value?.kind === 'club_service')
   const clubName = computed(() => conversation.value?.club_name)
   const clubPicture = computed(() => conversation.value?.club_avatar_url)
@@ -30,9 +30,9 @@ function createPanel(props: ChatPanelProps) {
     isService,
     clubId: computed(() => Number(conversation.value?.club_id) || 0),
     stewardName: computed(() => `${clubName.value ?? ''}管家`),
-    /** The directory knows a club only once a page about clubs has named it. */
+    /** Needed for clubs that the directory doesn't know: it only learns them from pages about clubs. */
     clubLook: computed(() => ({ name: clubName.value, avatar_url: clubPicture.value })),
-    /** The user is the member whom this conversation serves. */
+    /** Whether the user is the member whom this service conversation is for. */
     isServed: computed(() => conversation.value?.service_member_user_id === model.me),
     latestPage: computed(() => live?.latestPage.value ?? 'settled'),
     isNews: (message: ChatMessage) =>
@@ -46,8 +46,8 @@ function createPanel(props: ChatPanelProps) {
 }
 
 /**
- * The panel is drawn by several components that read one model, so that each is drawn again for its own reasons only:
- * a key press for the composer, a new message for one row.
+ * Provides one model to all components of the panel. The panel is split into components so that each is only redrawn
+ * when its own data changes: the composer at a key press, one row for a new message.
  */
 export function providePanel(props: ChatPanelProps) {
   const panel = createPanel(props)

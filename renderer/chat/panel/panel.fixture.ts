@@ -9,7 +9,7 @@ import { useChat } from '../store'
 import ChatPanel from './ChatPanel.vue'
 import type { ChatPanelProps } from './subject'
 
-// For tests: the panel over the real store, with the server's operations and the bridge in the test's hands.
+// For tests: the chat panel with the real store, while the server's API and the bridge are mocked.
 
 export const ME = 1
 export const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms)
@@ -81,7 +81,7 @@ export interface Scene {
   global?: object
 }
 
-/** Conversation 5 on screen; 6 is another one to go to. */
+/** Shows conversation 5. Conversation 6 exists too, for tests that switch to another one. */
 export async function showPanel({ items, row, props, global }: Scene = {}): Promise<VueWrapper> {
   const last_seq = items?.length ?? 0
   const blank = { kind: 'direct', peer_user_id: 2, last_seq, last_read_seq: last_seq, unread: 0 }
@@ -98,7 +98,7 @@ export async function showPanel({ items, row, props, global }: Scene = {}): Prom
   return panel
 }
 
-/** As a push brings it. */
+/** Adds a message to conversation 5 as a push does. */
 export async function receive(pushed: ChatMessage) {
   void useChat().applyPush(5, pushed)
   useChat().bumpConversation(5, pushed)

@@ -2,7 +2,7 @@ import { computed, onMounted, onScopeDispose, ref, watch, type Ref } from 'vue'
 import { retryWithBackoff } from '../model'
 import type { PanelSubject } from './subject'
 
-/** One stay of the panel in one conversation; whatever was asked for during it ends with it. */
+/** One visit of the panel to a conversation. `signal` is aborted when the visit ends, which also ends its requests. */
 export interface LoadContext {
   conversationId: number
   signal: AbortSignal
@@ -27,7 +27,7 @@ export function useWindowFocus(): Readonly<Ref<boolean>> {
   return focused
 }
 
-/** Tells the server what has been read, and only while somebody can be reading. */
+/** Marks messages as read on the server, but only while the panel is on screen and the window has the focus. */
 export function useReadMarking(
   { props, chat, conversation }: PanelSubject,
   context: Readonly<Ref<LoadContext | undefined>>,
@@ -50,7 +50,7 @@ export function useReadMarking(
         }, own.signal)
       }
     } catch {
-      // The next message, or the next return to the window, marks it again.
+      // The next message, or the next return to the window, tries again.
     } finally {
       own.reading = false
     }

@@ -6,14 +6,14 @@ const ROW = 50
 const VIEW = 400
 const rows = () => document.querySelectorAll<HTMLElement>('[data-key]')
 const stream = () => document.querySelector<HTMLElement>('.stream')!
-/** What the last row is taller than the others. */
+/** How many px the last row is taller than the others. */
 let grown = 0
 const end = () => Math.max(0, rows().length * ROW + grown - VIEW)
 /** How far below the top of the view the message stands. */
 const placeOf = (seq: number) =>
   document.querySelector<HTMLElement>(`[data-key="${100 + seq}"]`)!.offsetTop - stream().scrollTop
 
-// This page lays nothing out: rows of one height, and an offset that is cut short as a browser cuts it.
+// The test environment has no layout. Here all rows have the same height, and `scrollTop` is limited as in a browser.
 beforeEach(() => {
   let top = 0
   grown = 0
@@ -38,7 +38,7 @@ async function open(total: number) {
     const length = Math.min(50, before_seq - first)
     return { items: Array.from({ length }, (_, place) => message(first + place)), last_seq: total }
   })
-  // What stands in the rows is left out: nothing here reads it, and hundreds are slow to draw.
+  // The rows are drawn without content: no test here reads it, and hundreds of full rows are slow to draw.
   return showPanel({ global: { stubs: { MessageRow: true } } })
 }
 
@@ -46,7 +46,7 @@ async function scroll(top: number) {
   stream().scrollTop = top
   stream().dispatchEvent(new Event('scroll'))
   await pass()
-  // What the panel did to the offset raises the event again.
+  // If the panel has changed `scrollTop`, a browser sends the event again.
   stream().dispatchEvent(new Event('scroll'))
   await pass()
 }

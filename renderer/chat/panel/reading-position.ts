@@ -1,9 +1,9 @@
 import { nextTick, ref, shallowRef, watch } from 'vue'
 
-/** Distances from the end of the stream. */
+/** Distances from the end of the stream, in px. */
 const AT_END = 4
 const NEAR_END = 80
-/** Whoever has scrolled this many messages out of view is offered the way back. */
+/** "回到最新" is offered once this many of the latest messages have been scrolled out of view. */
 const RECENT_ROWS = 5
 
 const endOf = (stream: HTMLElement) => stream.scrollHeight - stream.clientHeight
@@ -31,9 +31,9 @@ function selectsIn(stream: HTMLElement): boolean {
 }
 
 /**
- * Keeps what the user reads where it is on screen, whatever comes, goes or grows around it; and keeps a reader of the
- * latest messages at the end. The browser's own scroll anchoring is off: it gives up at the very top, which is where
- * older pages come in.
+ * Keeps the messages that the user is reading in place while others are added, removed or resized around them. A reader
+ * at the end of the stream stays at the end. The browser's own scroll anchoring is switched off, because it fails at
+ * the very top, where older pages are inserted.
  */
 export function useReadingPosition(stream: { hasNewer: () => boolean; paging: () => boolean }) {
   const scroller = shallowRef<HTMLElement | null>(null)
@@ -41,10 +41,10 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   let lastTop = 0
   let lastEnd = 0
   let leftRecent = false
-  /** At the end, and not scrolled up since. The distance alone can't tell: it also grows with a late picture. */
+  /** True from reaching the end until scrolling up. The distance can't tell this: a late picture increases it too. */
   let following = true
   let anchor: { row: HTMLElement; offset: number } | undefined
-  /** A selection stays long after its use: it counts until it is copied, or the reader turns to something else. */
+  /** A selection often stays after its use, so it only counts until it is copied or the reader does something else. */
   let selecting = false
   /**
    * The button that the reader has moved the pointer to. The stream holds still while the pointer is there: a new
@@ -67,7 +67,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     if (shift === 0) return
     anchor.offset += shift
     element.scrollTop = top + shift
-    // Not the reader's doing: counted as scrolling down, every older page would bring up "回到最新".
+    // The reader hasn't scrolled. If this counted as scrolling down, "回到最新" would appear with every older page.
     lastTop += element.scrollTop - top
   }
 
@@ -87,10 +87,10 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   const scrollToBottom = () => nextTick(toBottom)
 
   function trackScroll(element: HTMLElement) {
-    // A row that shrinks and grows within one frame pulls the offset up, which looks like the reader's scrolling. While
-    // new messages wait below the view, the end has changed too, but then the reader does scroll.
+    // If a row shrinks and grows within one frame, the browser reduces `scrollTop`, which looks as if the reader had
+    // scrolled. While new messages are held back the end has changed too, but then the reader really scrolls.
     if (endOf(element) !== lastEnd && !showJumpToLatest.value && follows(element)) return toBottom()
-    // Scroll events come before the resize observer's news of the same frame.
+    // In each frame, scroll events are sent before the `ResizeObserver` below is called.
     if (!following) holdAnchor(element)
     noteAnchor(element)
     const top = Math.max(0, element.scrollTop)
@@ -118,13 +118,13 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     }
     if (!following) holdAnchor(element)
     noteAnchor(element)
-    // Read now: when rows go, the browser may already have cut the offset short afterwards.
+    // Read before the update: if rows are removed, the browser may reduce `scrollTop` by itself.
     const top = element.scrollTop
     await nextTick()
     holdAnchor(element, top)
   }
 
-  // Pictures, cards and fonts arrive after their rows, and the composer takes room as it grows.
+  // Pictures, cards and fonts load after their rows, and the composer takes space as it grows.
   watch(
     scroller,
     (element, _before, onCleanup) => {
@@ -135,13 +135,14 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
 
       const listening = new AbortController()
       const { signal } = listening
-      /** What came while the stream was held lies below the view. */
+      /** Scrolls to the messages that have arrived while the stream was held in place. */
       const catchUp = () => follows(element) && toBottom()
       const noteSelection = (isNew: boolean) => {
         selecting = isNew && selectsIn(element)
         catchUp()
       }
-      // A selection that is dragged out of the stream goes on changing after the pointer has left, and would hold it anew.
+      // A selection that is dragged out of the stream keeps changing after `pointerleave`, and would hold the stream
+      // again. The click at the end of the drag releases it.
       const onClick = ({ target }: Event) =>
         element.contains(target as Node) ? catchUp() : noteSelection(false)
       document.addEventListener('click', onClick, { signal })

@@ -6,7 +6,7 @@ import { currentActionLabel } from '../cards/steward-actions'
 
 const POLL_MS = 1500
 
-/** What the steward may do on this machine, followed while its owner has the steward's conversation on screen. */
+/** Follows what the steward may do on this machine while its owner has the steward's conversation on screen. */
 export function useRepairSession(isOwner: () => boolean, conversationId: () => number) {
   const detail = shallowRef<StewardSessionDetail | null>(null)
   const busy = ref(false)
@@ -47,11 +47,11 @@ export function useRepairSession(isOwner: () => boolean, conversationId: () => n
     busy.value = true
     try {
       await bridge().stewardRepair.permission(false)
-      // An answer from before would bring the banner back.
+      // The answer to an earlier `read` would bring the banner back.
       reads.end()
       detail.value &&= { ...detail.value, fullAccess: false }
     } catch {
-      // The banner stays, and says truly that the steward is still authorised.
+      // The banner stays, which is correct: the steward is still authorised.
     } finally {
       busy.value = false
     }

@@ -7,7 +7,7 @@ import type { PanelSubject } from './subject'
 
 const WINDOW_MS = 120_000
 
-/** A sender may take a message back for two minutes; an agent of the conversation's club anybody's, at any time. */
+/** Senders may revoke their messages for two minutes. Agents of the conversation's club may revoke any, at any time. */
 export function useRevoke({ props, chat, me, conversation, list }: PanelSubject) {
   const revoking = shallowRef<{ conversationId: number; message: ChatMessage } | null>(null)
   const isAgent = ref(false)
@@ -35,7 +35,7 @@ export function useRevoke({ props, chat, me, conversation, list }: PanelSubject)
   const timeLeft = (message: ChatMessage) =>
     message.sender_user_id === me.value ? Date.parse(message.created_at) + WINDOW_MS - Date.now() : 0
 
-  /** Rises when a message's time runs out, so that its row takes the button away. */
+  /** Incremented when a message's two minutes are over, so that its row removes the button. */
   const expiries = ref(0)
   watch(
     [list, expiries],
@@ -53,7 +53,7 @@ export function useRevoke({ props, chat, me, conversation, list }: PanelSubject)
       return false
     if (isAgent.value) return true
     const inTime = timeLeft(message) > 0
-    // Read by these few rows only; the others have no reason to be drawn again.
+    // Only rows that still have time left depend on `expiries`. The others needn't be redrawn.
     if (inTime) void expiries.value
     return inTime
   }

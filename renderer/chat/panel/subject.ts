@@ -11,15 +11,15 @@ export interface ChatPanelProps {
   diceRoomId?: number
   /** The conversation's name, for the composer's placeholder. */
   targetLabel?: string
-  /** Who can be mentioned, where the server need not be asked. */
+  /** The people who can be mentioned. Without this list, the server is asked. */
   members?: RoomMember[]
   canMentionAll?: boolean
   hideComposer?: boolean
-  /** Stands in place of the composer. */
+  /** Why the user can't write here. Shown instead of the composer. */
   readonlyReason?: string
 }
 
-/** What every piece of the panel's model is about: this conversation, as this user has it. */
+/** Returns what all parts of the panel's model work on: the conversation, its messages and the user. */
 export function usePanelSubject(props: ChatPanelProps) {
   const chat = useChat()
   const account = useAccount()

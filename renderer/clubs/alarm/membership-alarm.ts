@@ -84,7 +84,7 @@ export function watchMembershipAlarm(): () => void {
         const room = cached.value ?? (await fetchResource('room-detail', [roomId]))
         if (!visit.aborted) evaluate(room)
       } catch {
-        // The next round asks again.
+        // Nothing to do: the timer asks again.
       } finally {
         polling = false
       }

@@ -12,7 +12,7 @@ const withMe = (gathering: ClubGathering, joins: boolean): ClubGathering =>
 export async function changeSignUp(clubId: number, gatheringId: number, joins: boolean): Promise<void> {
   const change = joins ? api.joinClubGathering : api.leaveClubGathering
   await change({ clubId, gatheringId })
-  // The list may come much later, and would offer the same button once more until then.
+  // Changes the list at once: the server's new list may take long, and the old one would still offer the button.
   changeResource('club-gatherings', [clubId], (rows) =>
     rows
       .map((row) => (row.id === gatheringId ? withMe(row, joins) : row))

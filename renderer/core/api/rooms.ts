@@ -124,7 +124,7 @@ export const joinRoom = defineMutation<[id: number, password?: string, staffConf
     invalidates: [],
     effect: async (id) => {
       const room = await getRoom(id)
-      // Only members are sent the notice.
+      // The server sends the notice only to members of the room, so a notice means that the user is one.
       return room.notice == null ? null : { answer: room }
     },
   },

@@ -7,15 +7,15 @@ let lifetime = new AbortController()
 /** Raised at every sign-in, sign-out and account switch; an answer of an older epoch is dropped. */
 export const accountEpoch = readonly(epoch)
 
-/** Aborted when the signed-in account goes; waits that belong to the account end with it. */
+/** Returns a signal that is aborted when the signed-in account changes, so that waits on behalf of the account end. */
 export const accountSignal = (): AbortSignal => lifetime.signal
 
-/** Whatever belongs to the signed-in account registers here how it is emptied. */
+/** Registers a function that clears data of the signed-in account. It is called at each account change. */
 export function onAccountReset(reset: () => void): void {
   resets.push(reset)
 }
 
-/** State of the signed-in account. The next one finds it as new, without anybody having to remember that. */
+/** Returns a ref for data of the signed-in account. At each account change the ref is set to a new `make()`. */
 export function accountState<T>(make: () => T): Ref<T> {
   const state = ref(make()) as Ref<T>
   onAccountReset(() => (state.value = make()))
@@ -24,7 +24,7 @@ export function accountState<T>(make: () => T): Ref<T> {
 
 export function raiseAccountEpoch(): void {
   const ended = lifetime
-  // First, so that what begins as soon as the epoch rises belongs to the next account.
+  // Replaced before `epoch` rises, because work that starts as soon as it rises belongs to the next account.
   lifetime = new AbortController()
   epoch.value += 1
   ended.abort()
@@ -35,7 +35,7 @@ export function runAccountResets(): void {
     try {
       reset()
     } catch (error) {
-      // One failing reset must not leave the others' data to the next account.
+      // The other resets must still run. Otherwise their data would stay visible to the next account.
       console.error('[data] 账号数据清理失败', error)
     }
   }

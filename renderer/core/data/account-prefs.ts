@@ -15,11 +15,11 @@ export function writeAccountPref(userId: number | null | undefined, key: string,
   try {
     localStorage.setItem(storageKey(userId, key), value)
   } catch {
-    // A full or forbidden storage costs the choice its memory, nothing else.
+    // If the storage is full or forbidden, the choice still works but isn't remembered.
   }
 }
 
-/** The remembered choice while it is still on offer, else the fallback, else the first option. */
+/** Returns the stored choice if it is still among the options, else the fallback, else the first option. */
 export const pickOption = (
   options: readonly string[],
   fallback?: string | null,

@@ -11,7 +11,7 @@ const useStore = defineStore('account', () => {
   const stewardClubs = ref<StaffClub[]>([])
   /** The room that the server says this user is in. */
   const currentActiveRoom = ref<ActiveRoom | null>(null)
-  /** How often this page has set or cleared that room; a `/me` asked at another count may be out of date. */
+  /** Counts this page's changes of `currentActiveRoom`: after one, the answer to an older `/me` may be outdated. */
   const seatChanges = ref(0)
 
   function clear() {

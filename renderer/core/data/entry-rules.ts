@@ -6,16 +6,16 @@ import { useFeedback } from './feedback-store'
 import { isGone } from './retry-rules'
 import { isOnScreen, isWanted } from './wanted'
 
-/** What the cache and its plugins leave undone when a fetch fails or its view goes. Runs after the retry plugin. */
+/** Handles failed fetches and closed views where the cache and its plugins don't. Must run after the retry plugin. */
 export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
-  /** What each entry held when its fetch failed. */
+  /** The data that each entry had when its fetch failed. */
   const held = new WeakMap<object, unknown>()
 
   const askAllViews = new WeakSet<object>()
 
   queryCache.$onAction(({ name, args, after, onError }) => {
     if (name === 'ensure') {
-      // The cache asks the view that came last whether an entry is to be fetched; the others may want it too.
+      // The cache only asks the view that used an entry last whether to fetch it. Other views may want it too.
       after((entry) => {
         const { options } = entry as UseQueryEntry
         const own = options?.enabled
@@ -34,10 +34,10 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
       const { when, placeholderData } = entry
       onError((error) => {
         if (entry.ext.isRetrying.value) {
-          // A failure is no fresh answer: a view that comes back while the retry waits must fetch again.
+          // The failure has set `when` like a fresh answer. A view that returns before the retry must fetch again.
           entry.when = when
           entry.placeholderData = placeholderData
-          // The retry plugin puts back what was there when the fetch began, without what was pushed since.
+          // The retry plugin restores the data from before the fetch, which lacks all changes pushed since.
           const data = held.get(entry)
           const state = entry.state.value
           if (data !== state.data) entry.state.value = { ...state, data } as typeof state
@@ -52,7 +52,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
     }
     if (name === 'track') {
       const [entry] = args
-      // A view that comes back to fresh data fetches nothing, and only a fetch would start the refetching again.
+      // A view that returns to fresh data doesn't fetch, and only a fetch would restart the automatic refetching.
       after(() => {
         if (entry.options?.autoRefetch) queryCache.ensure(entry.options, entry)
       })
@@ -60,7 +60,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
     if (name === 'untrack') {
       const [entry] = args
       after(() => {
-        // There is nothing to show yet. Whoever opens the view again must not wait for a load that may hang.
+        // This fetch may hang, and there is no data yet. A view that is opened again must start a new fetch.
         if (!entry.active && entry.state.value.data === undefined) queryCache.cancel(entry)
         if (!entry.active || !isOnScreen(entry.key)) useFeedback().settled(entry)
       })

@@ -4,7 +4,7 @@ import { effectScope, reactive, watch, type App, type Ref } from 'vue'
 import { apiRequest } from '../request'
 import { accountEpoch } from './account-epoch'
 
-/** What the server switches on for this account; everything is off until it says so. */
+/** The features that the server has switched on for this account. All are off until the server has answered. */
 export const featureFlags = reactive<FeatureFlags>({
   account_recovery: false,
   sms: false,
@@ -36,12 +36,12 @@ function applyFlags(answer: unknown): void {
 const FIRST_ANSWER_MS = 5000
 
 /**
- * Follows the server's flags until the application goes. `ready` settles with the first answer, failed or not,
- * and never later than after five seconds, so that a server that hangs doesn't keep the page from starting.
+ * Keeps `featureFlags` up to date until the application is unmounted. `ready` settles with the first answer, even a
+ * failed one, and after five seconds at the latest, so that a server that hangs doesn't keep the page from starting.
  */
 export function startFeatureFlags(
   app: App,
-  /** The shell's word on the window: `document.hidden` stays false in the tray. */
+  /** Whether the window is visible, as reported by the shell: `document.hidden` stays false in the tray. */
   visible: Readonly<Ref<boolean>>,
 ): { ready: Promise<unknown>; dispose: () => void } {
   const scope = effectScope(true)

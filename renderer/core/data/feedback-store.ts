@@ -5,17 +5,17 @@ import { accountState } from './account-epoch'
 import { storeContainer } from './store-container'
 
 interface StaleData {
-  /** None once the user has read it. */
+  /** The message about the failed refresh. Empty once the user has read it. */
   text: string
   refresh: () => Promise<unknown>
 }
 
-/** What is shown although its refresh failed. */
+/** The data that is still shown although its refresh has failed, by its cache entry. */
 const stale = accountState(() => new Map<object, StaleData>())
 
 const useStore = defineStore('feedback', () => {
   function refreshFailed(shown: object, error: unknown, refresh: StaleData['refresh']) {
-    // A refresh that goes on failing is the same news.
+    // If a refresh fails several times in a row, only the first failure is reported.
     if (stale.value.has(shown)) return
     const reason = failureText(error, '')
     const text = '刷新失败，已保留上次内容' + (reason ? `：${reason}` : '')
@@ -24,12 +24,12 @@ const useStore = defineStore('feedback', () => {
   return {
     message: computed(() => [...stale.value.values()].findLast(({ text }) => text)?.text ?? ''),
     refreshFailed,
-    /** It has its answer, or nobody looks at it any more. */
+    /** Called when the data has been refreshed or no view shows it any more. */
     settled: (shown: object) => void stale.value.delete(shown),
     clear: () => stale.value.forEach((data) => (data.text = '')),
     retry: () => Promise.allSettled([...stale.value.values()].map(({ refresh }) => refresh())),
   }
 })
 
-/** The `feedback` store: the page's one line about refreshes that failed behind shown data. */
+/** The `feedback` store: the page's one message about shown data whose refresh has failed. */
 export const useFeedback = () => useStore(storeContainer)

@@ -2,16 +2,16 @@ import { getCurrentScope, onScopeDispose } from 'vue'
 import { accountSignal } from './account-epoch'
 
 export interface Latest {
-  /** Begins a new run, which ends the one before. Its signal is aborted as soon as nobody wants its answer any more. */
+  /** Begins a new run and ends the previous one. The signal is aborted when the run's answer is no longer wanted. */
   begin: () => AbortSignal
   /** Ends the present run. */
   end: () => void
 }
 
 /**
- * For work of which only the newest run counts. After each `await` the run asks its own signal whether it is still
- * wanted: it isn't after a newer run has begun, once the account has gone, or when the scope that called this ends.
- * What belongs to something else than a scope, such as a room, calls `end` when that goes.
+ * For work where only the newest run counts. After each `await`, a run checks whether its signal is aborted. This
+ * happens when a newer run begins, when the account changes, or when the scope that called `useLatest` ends. Work that
+ * belongs to something other than a scope, such as a room, must call `end` when the room is gone.
  */
 export function useLatest(): Latest {
   let run = new AbortController()

@@ -5,7 +5,7 @@ interface Club {
   online_count?: number
 }
 
-/** Writes pushed online counts into the cached clubs, so that no list is fetched for them. */
+/** Writes pushed online counts into the cached clubs, so that no club list has to be fetched again. */
 export function applyClubOnlineCounts(counts: ReadonlyMap<number, number>): void {
   const counted = <C extends Club>(club: C): C => {
     const count = counts.get(club.id)

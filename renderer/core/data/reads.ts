@@ -1,8 +1,8 @@
 type Change<T> = (data: T) => T
 
 /**
- * For what is read from the server and can change meanwhile. A read that is under way may answer with what was true
- * before a change: the change is laid over that answer too, and the rest of the answer stays as new as it is.
+ * For server data that can change while it is being read. The answer to a running read may be older than the change.
+ * The change is then applied to that answer too, and the rest of the answer is used as it is.
  */
 export function createReads<T>() {
   const running = new Set<Change<T>[]>()

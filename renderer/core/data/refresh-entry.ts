@@ -9,7 +9,7 @@ import { sleepUntil, waitFor } from './waits'
 const LEADERBOARD_SPACING_MS = 5000
 
 interface Refresh {
-  /** Asked for again since its last fetch began. */
+  /** True if another refresh was requested since the last fetch began. */
   dirty: boolean
   done: Promise<void>
 }
@@ -18,13 +18,13 @@ const lastRefresh = new WeakMap<UseQueryEntry, number>()
 
 export const isEnabled = (entry: UseQueryEntry): boolean => toValue(entry.options?.enabled) === true
 
-/** An entry that no view holds and that `fetchResource` made: it is never retried. */
+/** Whether `fetchResource` created the entry and no view uses it. Such an entry is never retried. */
 export const isOneShot = (entry: UseQueryEntry): boolean => entry.options?.retry === 0
 
 function earliestNext(entry: UseQueryEntry): number {
   const error = entry.ext.isRetrying.value ? entry.ext.retryError.value : entry.state.value.error
   const spacing = entry.key[2] === 'leaderboard' ? (lastRefresh.get(entry) ?? 0) + LEADERBOARD_SPACING_MS : 0
-  // If the system clock has been set back since, the pause would last that much longer.
+  // If the system clock was set back by an hour, the pause would otherwise be an hour longer.
   return Math.max(retryAtOf(error), Math.min(spacing, Date.now() + LEADERBOARD_SPACING_MS))
 }
 
@@ -45,13 +45,13 @@ async function run(entry: UseQueryEntry, refresh: Refresh): Promise<void> {
     lastRefresh.set(entry, Date.now())
     entry.when = 0
     await waitFor(queryCache().refresh(entry), signal)
-    // A silent server isn't asked once more on behalf of those who came meanwhile: whoever comes next asks anew.
+    // If the server didn't answer, it isn't asked again for callers that joined meanwhile. Only a new call asks again.
   } while (refresh.dirty && !(entry.state.value.error instanceof NoAnswerError))
 }
 
 /**
- * Fetches the entry anew. Callers during a running refresh share it and cause one more fetch after it,
- * so that a burst of them costs two fetches and the last answer is younger than the last call.
+ * Fetches the entry again. Calls during a running refresh share it and cause one more fetch after it. A burst of calls
+ * therefore costs two fetches, and the last answer is newer than the last call.
  */
 export function refreshOneEntry(entry: UseQueryEntry): Promise<void> {
   const current = running.get(entry)

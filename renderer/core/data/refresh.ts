@@ -6,19 +6,19 @@ import { accountKey, type ResourceName, type ResourceParam } from './resource-na
 
 export interface LobbyChange {
   game?: string
-  /** Null: rooms without a club. Absent: it concerns every list. */
+  /** Null means rooms without a club. Undefined means that every room list is concerned. */
   clubId?: number | null
 }
 
-/** The cached entries of a resource whose parameters begin with the given ones. */
+/** Returns the cached entries of a resource whose parameters begin with `params`. */
 export const entriesOf = (name: ResourceName, params?: readonly ResourceParam[]): UseQueryEntry[] =>
   queryCache().getEntries({ key: accountKey(name, params) })
 
 async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = false): Promise<void> {
   const refreshes = entries.map((entry) => {
-    // A code stands for the same room for ever.
+    // An invite code always belongs to the same room, so its entry never changes.
     if (entry.key[2] === 'invite-room-code') return
-    // An answer whose time lies ahead is stale, too: the clock has been put back since.
+    // An answer with a time in the future is stale too: the system clock was set back after the fetch.
     const isStale = entry.stale || entry.when > Date.now()
     if (onlyStale && !(entry.active && isStale)) return
     if (isEnabled(entry) && (entry.active || (!onlyStale && isOneShot(entry)))) return refreshOneEntry(entry)
@@ -28,8 +28,8 @@ async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = fal
 }
 
 /**
- * Refreshes what is shown of the named resources and marks the rest stale; null means everything, feature flags
- * included. For what happens by itself, such as pushes: they share a fetch that is under way. Never fails.
+ * Refreshes the named resources that are on screen and marks the others stale. Null means all, feature flags included.
+ * For automatic refreshes, such as after a push: they share a fetch that is already running. Never rejects.
  */
 export async function refreshResources(names: readonly string[] | null, onlyStale = false): Promise<void> {
   const cache = queryCache()
@@ -42,8 +42,8 @@ export async function refreshResources(names: readonly string[] | null, onlyStal
 }
 
 /**
- * Loads what is shown of the named resources again because the user asks for it: a fetch that is under way may hang on
- * a dead line, so it is dropped and the server asked at once. Never fails.
+ * Loads the named resources that are on screen again because the user asks for it. A running fetch may hang on a dead
+ * connection, so it is aborted and the server is asked again immediately. Never rejects.
  */
 export async function refetchResources(names: readonly ResourceName[]): Promise<void> {
   const cache = queryCache()
@@ -53,7 +53,7 @@ export async function refetchResources(names: readonly ResourceName[]): Promise<
 export const refreshRoomDetail = (roomId: number): Promise<void> =>
   refreshEntries(entriesOf('room-detail').filter(({ key }) => key[3] === roomId))
 
-/** Refreshes what invitations to these rooms show. */
+/** Refreshes the room data that invitations to these rooms show. */
 export const refreshInviteRooms = (roomIds: readonly number[]): Promise<void> =>
   refreshEntries(entriesOf('invite-room').filter(({ key }) => roomIds.includes(key[3] as number)))
 
@@ -64,7 +64,7 @@ export async function refreshClubRoomDetails(clubId: number): Promise<void> {
   await refreshEntries(entriesOf('room-detail').filter(ofClub))
 }
 
-/** Refreshes the room lists that the changes concern, except those just refreshed by name. */
+/** Refreshes the room lists that `changes` concern, except resources in `refreshed`: these are already fresh. */
 export async function refreshLobbyRooms(
   changes: readonly LobbyChange[],
   refreshed: readonly string[],

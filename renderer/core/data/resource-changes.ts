@@ -9,8 +9,8 @@ interface Registration {
 const registrations = new Set<Registration>()
 
 /**
- * Runs the refresh after each change of one of the domains that `notifyResourceChange` announces, for as long as the
- * calling scope lives. What `changeResource` writes into the cache is not announced.
+ * Calls `refresh` each time `notifyResourceChange` announces a change in one of the domains, until the calling scope
+ * ends. Changes that `changeResource` writes into the cache are not announced.
  */
 export function onResourceChange(domains: readonly ChangeDomain[], refresh: () => unknown): void {
   const registration = { domains, refresh }
@@ -18,7 +18,7 @@ export function onResourceChange(domains: readonly ChangeDomain[], refresh: () =
   onScopeDispose(() => registrations.delete(registration))
 }
 
-/** Announces changes to those who registered for them; null reaches everybody. */
+/** Calls the functions that are registered for one of these domains. Null calls all of them. */
 export function notifyResourceChange(domains: readonly string[] | null): void {
   const epoch = accountEpoch.value
   for (const registration of registrations) {
@@ -28,7 +28,7 @@ export function notifyResourceChange(domains: readonly string[] | null): void {
       try {
         await registration.refresh()
       } catch {
-        // The screen that refreshes shows its own failure.
+        // The screen that registered `refresh` shows the error itself.
       }
     })
   }

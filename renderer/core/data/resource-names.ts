@@ -1,8 +1,8 @@
 import { accountEpoch } from './account-epoch'
 
 /**
- * Account resources that the page queries, by the view family that owns them. What stands behind a slash is refreshed
- * and forgotten together with what stands before it.
+ * Account resources that the page queries, grouped by the views that own them. A name with a slash, such as
+ * `rooms/recent`, is refreshed and removed together with the name before the slash.
  */
 export type ResourceName =
   // account and profile
@@ -79,14 +79,14 @@ type AnnouncedName =
 
 export type ChangeDomain = ResourceName | AnnouncedName
 
-/** Plain values only: the retry bookkeeping joins them to one text. */
+/** Only primitive values, because the retry plugin joins them into one string. */
 export type ResourceParam = string | number | boolean | null
 
 export type AccountKey = ['account', number, string, ...ResourceParam[]]
 
 const pathOf = (name: ResourceName) => name.split('/') as [string]
 
-/** The cache key of an account resource; it holds for the present account only. */
+/** Returns the cache key of an account resource. The key is only valid for the current account. */
 export function accountKey(name: ResourceName, params: readonly ResourceParam[] = []): AccountKey {
   return ['account', accountEpoch.value, ...pathOf(name), ...params]
 }

@@ -26,7 +26,7 @@ const apps: App[] = []
 
 type Query<T> = (context: { signal: AbortSignal; params: readonly ResourceParam[] }) => Promise<T>
 
-/** The page's functions for one resource, which this query answers. */
+/** Creates the page's functions for a single resource, which `query` answers. */
 const resourcesOf = <T>(name: ResourceName, query: Query<T>) =>
   createResources({
     [name]: resource((params: readonly ResourceParam[], signal) => query({ signal, params })),
@@ -36,7 +36,7 @@ function signIn(id: number) {
   useAccount().currentUser = { id } as never
 }
 
-/** Shows a resource on screen; `shown` 0 takes the view away, another number puts a new one in its place. */
+/** Shows a resource on screen. Setting `shown` to 0 removes the view, any other number replaces it with a new one. */
 function show<T>(
   query: Query<T>,
   { name = 'clubs' as ResourceName, params = () => [] as (string | number)[], options = {} } = {},
@@ -56,7 +56,7 @@ function show<T>(
   return view
 }
 
-/** Answers each call when told to; a deaf one also after it was aborted, like a reply that is already read. */
+/** The test answers each call through `answers`. A `deaf` query ignores its abort signal, like a reply already read. */
 function slowQuery<T>({ deaf = false } = {}) {
   const answers: ((answer: T) => void)[] = []
   const query = vi.fn(
@@ -255,7 +255,7 @@ test('a failed refresh is told until it is read, works, or nobody looks at the o
   await settle()
   expect(await failAgain()).toBe(true)
   useFeedback().clear()
-  // Read once, the same outage is no news.
+  // The user has already read about this outage, so it isn't reported again.
   expect(await failAgain()).toBe(false)
 
   query.mockResolvedValue('new')

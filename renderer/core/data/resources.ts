@@ -23,7 +23,7 @@ import { changeEntries, putEntry, readEntry } from './write'
 type Params = readonly ResourceParam[]
 
 interface Definition<P extends Params, T, E> {
-  /** Asks the server. It knows nothing but the parameters, so an entry always holds what its key says. */
+  /** Requests the data from the server. Depends only on `params`, so that an entry's data always matches its key. */
   load: (params: P, signal: AbortSignal) => Promise<T>
   /** What views show until the first answer is there. */
   empty: () => E
@@ -42,18 +42,18 @@ type EmptyOf<D> = D extends Definition<never, unknown, infer E> ? E : never
 interface ResourceOptions extends Partial<
   Pick<UseQueryOptions, 'staleTime' | 'gcTime' | 'refetchOnReconnect' | 'autoRefetch'>
 > {
-  /** Nothing is asked while this doesn't hold. */
+  /** While this is false, the view requests nothing. */
   enabled?: MaybeRefOrGetter<boolean>
-  /** The view has none of it on screen, so nobody is told that a refresh failed. */
+  /** The view doesn't show the data on screen, so the user isn't told when a refresh fails. */
   quiet?: boolean
 }
 
 export interface Resource<T, E = T> extends Omit<UseQueryReturn<T>, 'data'> {
-  /** The server's answer, else what stands for it. */
+  /** The server's answer, or the resource's `empty` value until there is one. */
   data: ComputedRef<T | E>
-  /** No answer yet to what is asked now. What the parameters before were answered may still be in `data`. */
+  /** True until the current parameters are answered. `data` may still hold the answer for the previous ones. */
   loading: ComputedRef<boolean>
-  /** Why there is nothing to show; empty while there is. */
+  /** Why there is no data to show. Empty if there is data. */
   errorText: ComputedRef<string>
 }
 
@@ -71,10 +71,10 @@ export function createResources<Defined extends Table>(table: Defined) {
   type Name = keyof Defined & ResourceName
   const definitionOf = (name: Name) => table[name] as unknown as Definition<Params, unknown, unknown>
 
-  /** Takes the parameters from the entry itself: another view may refresh it by the query of one that has moved on. */
+  /** Reads the parameters from the entry's key, because the view whose query runs may have changed its own since. */
   function ask<N extends Name>(name: N, { signal, entry }: Parameters<UseQueryOptions['query']>[0]) {
     const params = paramsOf(name, entry.key)
-    // Many loads take no signal. One that was dropped must not keep waiting those who share it.
+    // Many `load` functions ignore the signal. Callers that share an aborted load must not keep waiting for it.
     const load = () => unlessAborted(definitionOf(name).load(params, signal), signal)
     return readEntry(entry, load) as Promise<DataOf<Defined[N]>>
   }
@@ -130,7 +130,7 @@ export function createResources<Defined extends Table>(table: Defined) {
     }
   }
 
-  /** The cached answer, without asking for it. A whole record that the server has just given may be put there. */
+  /** A ref to the cached answer that sends no request. A complete record from the server may be assigned to it. */
   function cachedRef<N extends Name>(
     name: N,
     params: MaybeRefOrGetter<ParamsOf<Defined[N]>>,
@@ -143,7 +143,7 @@ export function createResources<Defined extends Table>(table: Defined) {
     })
   }
 
-  /** Changes a part of the cached answers whose parameters begin with the given ones, as a push tells it. */
+  /** Applies a partial change, such as one from a push, to all cached answers whose parameters begin with `params`. */
   function changeResource<N extends Name>(
     name: N,
     params: Partial<ParamsOf<Defined[N]>> & Params,
@@ -153,14 +153,14 @@ export function createResources<Defined extends Table>(table: Defined) {
   }
 
   /**
-   * Keeps the cached answer for as long as the calling scope lives, without fetching it. A `cachedRef` alone doesn't:
-   * the cache drops what has not been written for half an hour.
+   * Keeps the cached answer until the calling scope ends, without fetching it. A `cachedRef` alone isn't enough: the
+   * cache drops an unused answer half an hour after it was last written.
    */
   function holdResource<N extends Name>(name: N, params: MaybeRefOrGetter<ParamsOf<Defined[N]>>): void {
     const holder = getCurrentScope()
     const answered = () => {
       const entry = queryCache().get(accountKey(name, toValue(params)))
-      // Letting go of an entry would abort its first fetch.
+      // An entry that is still pending isn't held, because releasing it would abort its first fetch.
       return entry?.state.value.status === 'pending' ? undefined : entry
     }
     watch(
@@ -174,7 +174,7 @@ export function createResources<Defined extends Table>(table: Defined) {
     )
   }
 
-  /** Asks once, without retries; unless forced, an answer that is still fresh serves. */
+  /** Fetches the answer once, without retries. A cached answer that is still fresh is enough, unless `force` is set. */
   async function fetchResource<N extends Name>(
     name: N,
     params: ParamsOf<Defined[N]>,
@@ -184,7 +184,7 @@ export function createResources<Defined extends Table>(table: Defined) {
     const epoch = accountEpoch.value
     const key = accountKey(name, params)
     const shown = cache.get<DataOf<Defined[N]>>(key)
-    // A view that shows the entry keeps its own rules of retrying.
+    // If a view shows the entry, the view's own retry rules stay in force.
     const entry =
       shown?.active && shown.options
         ? shown
@@ -197,7 +197,7 @@ export function createResources<Defined extends Table>(table: Defined) {
         throw new Error('请求已取消')
       } catch (error) {
         if (epoch !== accountEpoch.value) throw new Error('请求已取消', { cause: error })
-        // The cache forgets only what it gave up itself: then a newer fetch answers for this one.
+        // If the cache aborted the fetch itself, the entry doesn't store the error, and a newer fetch has the answer.
         if (!isAbort(error) || entry.state.value.error === error) throw error
         call = cache.refresh(entry)
       }

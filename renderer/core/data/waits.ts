@@ -1,4 +1,4 @@
-/** Settles with the work, whatever its outcome, or when the signal ends the wait. */
+/** Resolves when the work has settled, whatever its outcome, or when the signal is aborted. */
 export function waitFor(work: Promise<unknown>, signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     if (signal.aborted) return resolve()
@@ -11,7 +11,7 @@ export function waitFor(work: Promise<unknown>, signal: AbortSignal): Promise<vo
   })
 }
 
-/** The work's outcome, or the signal's reason as soon as nobody waits for it any more. */
+/** Settles like the work, but rejects with the signal's reason as soon as the signal is aborted. */
 export function unlessAborted<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true })

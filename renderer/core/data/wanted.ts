@@ -2,16 +2,16 @@ import { watch } from 'vue'
 import type { AccountKey } from './resource-names'
 
 interface View {
-  /** Whether it wants the entry kept fresh. */
+  /** Whether the view wants the entry to be kept fresh. */
   wants: () => boolean
-  /** It uses what the entry says, but has none of it on screen. */
+  /** The view uses the entry's data but doesn't show it on screen. */
   quiet: boolean
 }
 
-/** The views that use each entry of the cache, by its key. */
+/** The views that use each cache entry, by the entry's key. */
 const views = new Map<string, Set<View>>()
 
-/** Notes that the calling view uses an entry, for as long as it lives. */
+/** Registers that the calling view uses an entry, until the view is gone. */
 export function noteView(key: () => AccountKey, view: View): void {
   watch(
     () => key().join('/'),
@@ -33,7 +33,7 @@ export function isWanted(key: readonly unknown[]): boolean | undefined {
   return sharing && [...sharing].some(({ wants }) => wants())
 }
 
-/** Whether the user may be looking at what the entry holds. */
+/** Whether the user may be looking at the entry's data. */
 export function isOnScreen(key: readonly unknown[]): boolean {
   const sharing = views.get(key.join('/'))
   return !sharing || [...sharing].some(({ quiet }) => !quiet)

@@ -5,7 +5,7 @@ import { entriesOf } from './refresh'
 import { refreshOneEntry } from './refresh-entry'
 import { accountKey, type ResourceName, type ResourceParam } from './resource-names'
 
-// The one writer of cached server data. Whatever else wrote there would be undone by a fetch that is under way.
+// The only place that writes cached server data. A running fetch would overwrite changes made elsewhere.
 
 const reads = new WeakMap<UseQueryEntry, ReturnType<typeof createReads<unknown>>>()
 
@@ -15,13 +15,13 @@ function readsOf(entry: UseQueryEntry) {
   return known
 }
 
-/** Every fetch of an entry goes through here, so that its answer keeps the changes that were written meanwhile. */
+/** Every fetch of an entry uses this function, so that its answer keeps changes written during the fetch. */
 export const readEntry = <T>(entry: UseQueryEntry, ask: () => Promise<T>): Promise<T> =>
   readsOf(entry).read(ask) as Promise<T>
 
 /**
- * Changes what is cached of a resource, under the given parameters and all that begin with them. The rest of each
- * answer stays as old as it is, and nobody is asked.
+ * Applies `change` to all cached answers of a resource whose parameters begin with `params`. Sends no request, and the
+ * answers don't count as fresher than before.
  */
 export function changeEntries(
   name: ResourceName,
@@ -33,17 +33,17 @@ export function changeEntries(
     const state = entry.state.value
     if (state.data === undefined) continue
     const data = change(state.data)
-    // Past the cache's own setter, which would count the old answer as fresh.
+    // The cache's own setter isn't used, because it would mark the old answer as fresh.
     if (data !== state.data) entry.state.value = { ...state, data } as typeof state
   }
 }
 
-/** Puts a whole answer in the place of the cached one, as fresh as if it had been asked for. */
+/** Replaces the whole cached answer. The new one counts as freshly fetched. */
 export function putEntry(name: ResourceName, params: readonly ResourceParam[], data: unknown): void {
   const key = accountKey(name, params)
   const entry = queryCache().get(key)
   if (entry) readsOf(entry).changed(() => data)
   queryCache().setQueryData(key, data)
-  // The running fetch may know more than this answer does, but its own answer is no longer taken.
+  // The running fetch may have newer data, but its answer will be discarded. The entry is fetched once more.
   if (entry?.pending) void refreshOneEntry(entry)
 }

@@ -4,7 +4,7 @@ import { onAccountReset, storeContainer } from '../data'
 import { overlay, type ClubSeen } from './harvest'
 
 export interface ClubEntry extends Required<ClubSeen> {
-  /** Milliseconds: the newest observation that wrote the entry. */
+  /** When the newest data for this entry was seen, in milliseconds. */
   seen_at: number
 }
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-// Compiled once here, so that on a busy machine no test spends its time on that.
+// Imported here so that the module is compiled before the tests: on a busy machine that takes seconds.
 import '../api/sign-in'
 import type * as Request from '../request'
 import type * as Session from '.'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-// Compiled once here, so that on a busy machine no test spends its time on that.
+// Imported here so that the module is compiled before the tests: on a busy machine that takes seconds.
 import '.'
 import type * as Directories from '../directories'
 import type * as Request from '../request'

@@ -103,7 +103,7 @@ function followUpdater(): () => void {
   bridge()
     .update.state()
     .then((state) => {
-      // A change that came before this answer is the newer of the two.
+      // If a change was pushed before this answer came, the answer is outdated.
       if (!told) updaterState.value = state
     })
     .catch(() => {})

@@ -1,5 +1,6 @@
 import { computed } from 'vue'
-// Not through `api`: the gate is in the first script, and the whole facade would come with it.
+// Imported directly, not through `api`: the gate is part of the first script, which would then contain the whole API
+// facade.
 import { isMembershipUsable } from '../../core/club-membership'
 import { isClubStaff, onResourceChange } from '../../core/data'
 import { useResource } from '../../core/resources'

@@ -69,7 +69,7 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
   const room = await inTime(loading, ROOM_ANSWER_MS).catch(() => null)
   // A slow answer for the room clicked first must not replace the question of the one clicked last.
   if (!(await way.isClear())) return false
-  // Only members are sent the notice.
+  // The server sends the notice only to members of the room, so a notice means that the user is one.
   if (!room || room.notice != null || room.status === 'closed') return true
 
   const gate = membershipPrecheck(room)

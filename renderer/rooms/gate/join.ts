@@ -1,5 +1,6 @@
 import type { RoomDetail } from '@vostrala/api/records/rooms'
-// Not through `api`: the gate is in the first script, and the whole facade would come with it.
+// Imported directly, not through `api`: the gate is part of the first script, which would then contain the whole API
+// facade.
 import { joinRoom, leaveRoom } from '../../core/api/rooms'
 import { accountSignal, onAccountReset } from '../../core/data'
 import { accountSwitched } from '../../core/request'

@@ -42,7 +42,7 @@ const buttons = (name: string) =>
   [...document.querySelectorAll('button')].filter(
     (button) => button.textContent?.trim() === name || button.getAttribute('aria-label') === name,
   )
-/** The last of its name: a dialog's comes after the page's. */
+/** Takes the last control with this name: those of a dialog come after those of the page. */
 async function press(name: string) {
   buttons(name).at(-1)!.click()
   await pass()

@@ -29,7 +29,7 @@ interface Painting {
   dot: number
 }
 
-/** Runs in the page. */
+/** Runs in the page: it can use nothing from outside this function. */
 async function paint({ source, view, samples, dot }: Painting) {
   const [width, height] = [1920, 1080]
   const canvas = Object.assign(document.createElement('canvas'), { width, height })

@@ -47,7 +47,7 @@ async function resolveHost(host: string, findings: Findings, signal: AbortSignal
 
 async function tcpConnectProbe({ host, port }: RelayEndpoint, findings: Findings, signal: AbortSignal) {
   const socket = connect({ host: await resolveHost(host, findings, signal), port })
-  // An error after the connection would otherwise end the client.
+  // Without a listener, an error after the connection is made would end the client.
   socket.on('error', () => {})
   try {
     await once(socket, 'connect', { signal })

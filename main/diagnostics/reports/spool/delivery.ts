@@ -106,7 +106,7 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
         const owner = reportOwner(deps)
         if (owner) await deliver(owner)
       } catch {
-        // What isn't confirmed is sent again when its time comes.
+        // Reports that the platform hasn't confirmed are sent again later.
       } finally {
         collecting.clear()
         isRunning = false

@@ -22,7 +22,7 @@ export function createSpoolAccess({ scopeExists }: Pick<AccountStoreDeps, 'scope
     use: (spool: OpenSpool) => Promise<Result> | Result,
   ) =>
     queue.run(async () => {
-      // Or the folder of an account that was removed meanwhile would come back.
+      // The account may have been removed meanwhile. Writing would create its folder again.
       const checkAccount = () => {
         if (!scopeExists(key)) throw new Error('scope_removed')
       }

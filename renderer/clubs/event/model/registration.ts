@@ -35,7 +35,7 @@ export function useEventRegistration({ event }: EventRecord, { run, actionError 
     run(async () => {
       const { id } = event.value!
       await api.cancelEventRegistration(id)
-      // The list may come much later, and would offer the same button once more until then.
+      // Changes the list at once: the server's new list may take long, and the old one would still offer the button.
       changeResource('my-registrations', [], (rows) => rows.filter(({ event_id }) => event_id !== id))
     }, '取消失败')
 
