@@ -10,7 +10,7 @@ const target = path.join(root, 'docs')
 await mkdir(target, { recursive: true })
 
 async function take(page: Page, name: string) {
-  // Pictures fade in, and notices of what just happened go by.
+  // Waits until images have faded in, and notices about the last action are gone.
   await page.waitForTimeout(4000)
   await page.screenshot({ path: path.join(target, `${name}.jpg`), type: 'jpeg', quality: 72 })
 }
@@ -21,7 +21,7 @@ try {
   const host = teammates[0]!.userId
   const { id } = controls.teammates.createRoom(host, { title: '今晚开岛，差两个' })
   for (const { userId } of teammates.slice(1, 5)) controls.teammates.join(id, userId)
-  // The question how the last room was would cover a corner.
+  // Without this empty list, the client would ask how the last room was, and the question would cover a corner.
   controls.next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
 
   const page = await client.page()

@@ -35,7 +35,7 @@ const { values: options, positionals } = parseArgs({
   },
 })
 
-// Hot reload has a folder of its own, so that both can run side by side.
+// `npm run dev` has a folder of its own, so that `npm start` can run at the same time.
 const userData = path.resolve(
   options['user-data-dir'] ?? path.join(root, '.dev', options.watch ? 'user-data-dev' : 'user-data'),
 )
@@ -45,7 +45,7 @@ function findBinary() {
   return installedBinary() ?? fetchBinary()
 }
 
-/** False while another `npm run dev` serves the client of this folder. */
+/** Returns false while another `npm run dev` serves the pages of this folder's client. */
 function claimPageServer() {
   const start = { args: positionals, directory: root, data: null }
   const release = takeLock(path.join(userData, 'PageServer'), start, () => {})
@@ -53,12 +53,12 @@ function claimPageServer() {
   return release !== null
 }
 
-/** The pages from source, with everything that the client asks of the platform on the same origin. */
+/** Serves the pages from their sources. Everything that the client requests from the platform has the same origin. */
 async function servePages({ port }: Platform) {
   const platform = {
     target: `https://127.0.0.1:${port}`,
     headers: { host: platformHosts[0]! },
-    // The platform's certificate is our own, and it never leaves this machine.
+    // The platform's certificate is our own and can't be verified. The connection never leaves this machine.
     secure: false,
     ws: true,
   }
@@ -85,7 +85,7 @@ async function main() {
     lively: true,
   })
   const helper = await startHelper({ peers: platform.networkPeers })
-  // A second start ends once it has handed over its link. The running window would follow it to a server that is gone.
+  // If a second start served pages, too, the running client would switch to them and lose them when that start ends.
   const pages = options.watch && claimPageServer() ? await servePages(platform) : null
   console.log('\nDemo accounts (a code holds once the page has asked for it):')
   for (const { name, password, code, note } of platform.accounts) {
@@ -133,7 +133,7 @@ async function main() {
     const successor = 'successor' in own ? await own.successor : null
     if (successor && own === client && !isStopping) return run(successor)
     await successor?.kill()
-    // A newer build has taken over, or the user has closed the client.
+    // If `client` has changed, a newer build has taken over. Otherwise the user has closed the client.
     if (own === client) await stop(code ?? 1)
   }
   if (!pages) return run()

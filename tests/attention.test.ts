@@ -56,7 +56,7 @@ test('a room that opens takes no open menu, no place on the page, and no words t
   await menu.waitFor()
   controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
   await page.getByText('你的组局已开房').waitFor()
-  // The notice makes the frame above the page higher: the page scrolls along once the pointer is off the button.
+  // The notice makes the frame above the page higher. The page scrolls with it once the pointer has left the button.
   await page.mouse.move(5, 300)
   await expect.poll(() => lobby.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(60)
   expect(await menu.count()).toBe(1)
@@ -78,7 +78,7 @@ test('a room that opens takes no open menu, no place on the page, and no words t
 
 test('a notice moves nothing from under the pointer, nor from where it is going', async () => {
   await vi.waitFor(() => expect(controls().isConnected(userId())).toBe(true), 15_000)
-  // Coming later, it would move the page too.
+  // This notice must be there first, because it would move the page, too.
   await page.getByText('方块冬季杯开始报名').waitFor()
   await go('/lobby')
   const rooms = page.locator('article')
@@ -92,7 +92,7 @@ test('a notice moves nothing from under the pointer, nor from where it is going'
   controls().push(userId(), { type: 'push.event.reminder', title: '春季杯' })
   await page.getByText('「春季杯」一小时后开赛').waitFor()
   expect(await place()).toBe(before)
-  // On the way to another room's button.
+  // The pointer is on its way to another room's button.
   await rooms.getByRole('heading').nth(1).hover()
   expect(await place()).toBe(before)
   await page.mouse.move(5, 300)
@@ -142,7 +142,7 @@ test('after a failure the keyboard goes on where it was, in a form and in a ques
   await button('创建房间').click()
   const title = page.getByRole('dialog', { name: '创建房间' }).getByLabel('房间名', { exact: true })
   await title.fill('今晚开黑')
-  // Enter sends nothing before the form knows the games.
+  // Enter doesn't send the form before the games are loaded.
   await page.getByRole('button', { name: '创建并进入', disabled: false }).waitFor()
   controls().next.fail('POST /rooms', { status: 503 })
   await title.press('Enter')
@@ -164,7 +164,7 @@ test('the keyboard goes on in the page when the control it was at has gone with 
   await page.getByRole('link', { name: '立即报名' }).press('Enter')
   await expect.poll(focused).toBe('活动详情')
 
-  // Whoever goes on with the mouse scrolls what they have clicked.
+  // After a click into the page, the keyboard scrolls this page.
   await page.getByText('可粘贴到 QQ 群').click()
   await page.keyboard.press('End')
   const below = () =>

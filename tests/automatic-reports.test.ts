@@ -6,7 +6,7 @@ import type { MainWindowBridge } from '../bridge'
 import { teammates, type DemoAccount } from '../dev/platform'
 import { startClient, type Client } from './client'
 
-// Whole minutes pass here: a window of quality lasts one, and so does the wait for the next upload.
+// These tests take minutes: a window of quality lasts one minute, and so does the wait for the next upload.
 vi.setConfig({ testTimeout: 240_000 })
 const patience = { timeout: 120_000 }
 
@@ -69,7 +69,7 @@ test.concurrent('a failed join is reported, though the platform was down and the
   const told = JSON.stringify(controls.diagnosticReports)
   expect(told).toContain('joins [REDACTED] for [REDACTED]')
   for (const planted of [secret, token]) expect(told).not.toContain(planted)
-  // The client is back in the room by now, which may already have given the next entry.
+  // Only the batch is checked: the client is in the room again, which may already have added the next entry.
   await expect.poll(async () => (await readSpool(client)).batch).toBeUndefined()
 })
 
@@ -140,7 +140,7 @@ test.concurrent('a low rating is reported for the account that gave it, and a sp
   expect(network_history.automatic_ratings).toMatchObject([{ rating: { ratingId: 5 } }])
   expect((await readSpool(client)).batch).toEqual(batch)
 
-  // Or the answer would still be written over the spoilt file.
+  // The client stores the server's answer in this file. If it did so later, it would overwrite the spoilt text.
   await expect.poll(async () => (await readSpool(client, second)).last_status).toBe(200)
   await writeFile(spoolFile(client, second), '{"schema_version":1')
   await rate(page, 6)

@@ -24,7 +24,7 @@ async function open(name: string) {
 const heard = (conversationId: number) => controls().chat.messages(conversationId).at(-1)?.body
 const withFriend = () => controls().chat.direct(me, friend.userId)
 
-/** The gathering that the user hosts begins, and leads them into its room. */
+/** Starts a gathering that the user hosts. The client then enters its room. */
 async function beginGathering(title: string) {
   const { planGathering, startGathering } = controls().clubs
   const roomId = startGathering(planGathering(FIRST_CLUB, me, { playstyle_label: title }))
@@ -49,7 +49,7 @@ afterAll(() => client.stop())
 test('a room that opens and one that ends leave every word with whom it was meant for', async () => {
   await write('今晚')
   const roomId = await beginGathering('临时起意')
-  // The entry's dialog had taken the cursor, and gives it back.
+  // The dialog that is shown while the room loads had taken the focus, and gives it back.
   await page.locator('.chat-panel textarea:focus').waitFor()
   await write('打不打')
   await page.keyboard.press('Enter')
@@ -62,7 +62,7 @@ test('a room that opens and one that ends leave every word with whom it was mean
   await write('一下')
   expect(await box().inputValue()).toBe('等我一下')
 
-  // Not the clubs, whose page would open a channel of its own.
+  // The page of the clubs isn't used here, because it would open a club's channel.
   await page.getByRole('link', { name: '野球场' }).click()
   await addressee(friend.nickname).waitFor()
   expect(await box().inputValue()).toBe('')

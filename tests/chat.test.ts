@@ -10,7 +10,7 @@ vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
 const complaints: string[] = []
 
-/** Somebody at a client of their own, with the social layer open. */
+/** Signs an account in and shows the social layer. Returns the parts of the chat. */
 async function sitDown(client: Client, place: number) {
   const account = client.platform.accounts[place]!
   const page = await client.signIn(account)
@@ -112,7 +112,7 @@ test('an input method keeps its keys, also beside a mention, and the mention rea
   await keyboard.press('Enter')
 
   await spell('jin')
-  // A message that arrives in the middle of a word must not break it off.
+  // A message that arrives while a word is being composed must not interrupt it.
   controls().chat.say(nuo.userId, channel, '插一句')
   await man.rowWith('插一句').waitFor()
   await spell('jin wan')
@@ -206,7 +206,7 @@ test('the row being read stays put while older pages, late pictures and new mess
   const id = chat.direct(man.userId, userId)
   const before = chat.messages(id).length
   chat.fill(id, 48, userId)
-  // Its size is not what the message says, so its row changes height when it arrives.
+  // The message names a wrong size for the picture, so the row's height changes when the picture arrives.
   chat.post(id, {
     sender_user_id: userId,
     kind: 'image',

@@ -20,7 +20,7 @@ beforeAll(async () => {
   await page.setViewportSize({ width: 1400, height: 820 })
   if (await button('展开完整社交层').isVisible()) await button('展开完整社交层').click()
   await page.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^管家/ }).click()
-  // The tab opens the latest steward's conversation by itself, in front of the list.
+  // The tab opens the steward's latest conversation by itself, which covers the list.
   await button('返回列表').click()
   await page.locator('.conversation-row', { hasText: '萤火联机社' }).first().click()
 })
@@ -38,7 +38,7 @@ test('a check-in from its card completes two campaigns, whose prizes arrive', as
   await see('2 张日卡 · 已到账')
   await see('今天也打卡成功啦')
   expect(await button('今日已签到').isDisabled()).toBe(true)
-  // A milestone of the month may have been reached as well.
+  // The check-in may also have reached a milestone of the month, which brings more tickets.
   expect(balance() - before).toBeGreaterThanOrEqual(2)
 
   await button('查看奖励').click()

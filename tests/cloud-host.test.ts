@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { findFlaws } from '../dev/gallery/flaws'
 import { startClient, type Client } from './client'
 
-// One host's life, step by step: each test goes on where the one before has ended.
+// These tests follow one cloud host step by step. Each test goes on where the previous one has ended.
 
 let client: Client
 let page: Page
@@ -22,7 +22,7 @@ const isInSight = (locator: Locator) =>
 
 beforeAll(async () => {
   client = await startClient({ withHelper: true })
-  // Only somebody who owns no host is offered one unasked.
+  // The client offers a cloud host by itself only to a user who has none yet.
   client.platform.controls.teammates.call(client.platform.accounts[0]!.userId, 'DELETE /cloud-hosts/3002')
   page = await client.signIn()
   await page.emulateMedia({ reducedMotion: 'reduce' })
@@ -35,7 +35,7 @@ test('a new cloud room offers its host a server', { timeout: 120_000 }, async ()
   await page.getByLabel('房间名').fill('云上生存')
   await page.getByRole('tab', { name: '云主机' }).click()
   await page.getByRole('button', { name: '创建并进入' }).click()
-  // The room, its network and three screens' scripts come first, which takes long on a busy machine.
+  // The room, its network and the scripts of three views must load first, which takes long on a busy machine.
   await creation().getByRole('radio', { name: '原版', checked: true }).waitFor({ timeout: 75_000 })
 })
 
@@ -44,7 +44,7 @@ test('a modpack’s versions and failures show where the user looks', async () =
   await dialog.getByRole('button', { name: 'Minecraft 整合包' }).click()
   await dialog.getByRole('button', { name: '空岛余晖' }).click()
   await expect.poll(() => isInSight(dialog.getByText('源贴'))).toBe(true)
-  // The versions bring other servers to choose from.
+  // When the versions have arrived, other servers can be chosen.
   await dialog.getByText('正在加载版本…').waitFor({ state: 'detached' })
 
   client.platform.controls.next.fail('GET /cloud-hosts/modpacks', { status: 503 })
@@ -83,7 +83,7 @@ test('once it is ready it shows its status, its address and its panel', async ()
   const { jumpClock, teammates } = client.platform.controls
   const me = client.platform.accounts[0]!.userId
   jumpClock(10_000)
-  // Binding it again makes the platform announce it, as it does by itself outside tests.
+  // Binding the host again makes the platform announce that it is ready. Outside tests, the platform does so by itself.
   const { items } = teammates.call(me, 'GET /cloud-hosts') as CloudHostList
   teammates.call(me, `POST /rooms/${teammates.roomOf(me)}/cloud-host`, { cloud_host_id: items[0]!.id })
   await panel().getByText('欢迎回来').waitFor()

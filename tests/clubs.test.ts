@@ -27,7 +27,7 @@ const askForNoRating = () =>
 
 beforeAll(async () => {
   client = await startClient({ withHelper: true })
-  // Has a verified name and no day tickets, and isn't in the club yet.
+  // This account has a verified name and no day tickets, and isn't in the club yet.
   const account = client.platform.accounts[1]!
   me = account.userId
   askForNoRating()
@@ -67,7 +67,7 @@ test('a newcomer pays for a membership, and the club’s conversations, gatherin
   // The text "已复制" is shown for two seconds only, so the wait for it starts before the click.
   await Promise.all([gathering.getByText('已复制').waitFor(), button('分享「地铁验收」组局').click()])
   await button('萤火联机社').click()
-  // As a friend sends it: the client leaves alone what it has copied itself.
+  // The text looks as if a friend had sent it, because the client ignores what it has copied itself.
   await client.desktop.setClipboardText(`看这个 ${await client.desktop.clipboardText()}`)
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await dialog('是否报名组局').getByRole('button', { name: '报名' }).click()
@@ -135,7 +135,7 @@ test('a double click signs up for a gathering, and not back out', async () => {
   await button('刷新组局列表').click()
   const gathering = page.getByRole('listitem').filter({ hasText: '双击开黑' })
   await gathering.getByRole('button', { name: '报名' }).click()
-  // The server may be fast enough for the second half to find this one.
+  // If the server is fast, the second click of a double click hits this button.
   await gathering.getByRole('button', { name: '退出' }).click({ trial: true })
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })
@@ -162,7 +162,7 @@ test('the last one in a gathering is asked before it goes; who is banned is offe
   await leaveTheLastOne()
   await button('解散本局').click()
   await gathering.waitFor({ state: 'detached' })
-  // Once it has begun there is nothing left to ask.
+  // A gathering that has begun can't be dissolved any more, so the question disappears.
   controls().clubs.startGathering(await leaveTheLastOne())
   controls().push(me, { type: 'push.resources', domains: ['club-gatherings'] })
   await dialog('解散这局？').waitFor({ state: 'detached' })

@@ -10,14 +10,14 @@ import { holdBackChat, startClient, type Client } from './client'
 let client: Client
 let page: Page
 beforeAll(async () => {
-  // There is a tray on Windows, and none on the system that runs this.
+  // The client runs as on Windows, because it has no tray on Linux.
   client = await startClient({ platform: 'win32' })
   holdBackChat(client)
   page = await client.signIn()
 })
 afterAll(() => client.stop())
 
-/** Asks the machine for something as a feature of the page would. The function runs in the page. */
+/** Calls the bridge as a feature of the page would. The function runs in the page. */
 async function ask<Reply, Given = void>(
   call: (machine: MainWindowBridge, given: Given) => Reply,
   given?: Given,
@@ -30,7 +30,7 @@ const windowsAt = async (address: string) =>
 const mainWindow = async () => (await windowsAt('/renderer/index.html'))[0]!
 const soon = <T>(check: () => T) => vi.waitFor(check, 15_000)
 
-/** The client goes on in the tray, without a window. */
+/** Closes the main window instead of hiding it. The client keeps running in the tray. */
 async function closeForGood() {
   await ask(({ prefs }) => prefs.set({ hideToTray: false }))
   await client.desktop.closeWindow((await mainWindow()).id)
@@ -76,7 +76,7 @@ test('a link given to a second start arrives: hidden in the tray, loading, or cl
   await expect.poll(mainWindow).toMatchObject({ isVisible: true })
 
   const { hang, clear } = client.platform.controls.next
-  // The page starts with this answer.
+  // The page can't start before it has this answer.
   hang('GET /public/features')
   await page.evaluate(() => location.reload())
   await client.startAgain(['vostrala://event/spring-cup'])
@@ -129,7 +129,7 @@ test('a card gathers the news of its conversation, waits under the pointer, and 
     expect(await windowsAt('notification-card')).toMatchObject([standing, standing])
   })
 
-  // Nobody has to wait until a card leaves by itself.
+  // Moves the clock forward, so that the test doesn't have to wait until a card closes by itself.
   await client.evaluate(() => {
     const now = Date.now
     Date.now = () => now() + 10_000

@@ -70,7 +70,7 @@ test("what an organiser gives as the event's colour is never fetched", async () 
 
 test('a result goes out with its cropped screenshot, and once approved the bracket moves on', async () => {
   await open(man, 'isles-night-league')
-  // The sign-up is over: one press doesn't throw a player out of the tournament.
+  // The sign-up is over, so a player who leaves can't come back. The client must ask first.
   for (const name of ['退出队伍', '取消报名']) {
     await button(man, name).click()
     await man.getByRole('dialog', { name }).getByRole('button', { name: '取消', exact: true }).click()

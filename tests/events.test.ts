@@ -27,7 +27,7 @@ test('after signing in a user looks through the events, takes a poster along and
   await navigation.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: '导出海报' }).click()
   const file = path.join(client.folder, '海报.png')
-  // What has been done is told for four seconds.
+  // These notices are shown for four seconds only, so the wait for them starts before the action.
   await Promise.all([page.getByText('海报已导出').waitFor(), client.desktop.answerDialog(file)])
   const { width, height } = decodePng(await readFile(file))!
   await Promise.all([
@@ -43,7 +43,7 @@ test('after signing in a user looks through the events, takes a poster along and
 })
 
 test('in a narrow window a finger turns the events over', async () => {
-  // After a while they would turn by themselves.
+  // With reduced motion, the events don't change by themselves.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.setViewportSize({ width: 380, height: 700 })
   await title('方块冬季杯').waitFor()

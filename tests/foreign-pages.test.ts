@@ -11,7 +11,7 @@ declare const vostrala: MainWindowBridge
 
 let client: Client
 let page: Page
-/** Files on the user's machine that aren't the client's. */
+/** The address of a file on the user's machine that isn't part of the client. */
 const foreign = (name: string) => pathToFileURL(path.join(client.folder, name))
 const withHost = ({ pathname }: URL) => `//localhost${pathname}`
 
@@ -74,7 +74,7 @@ test('a screen capture that is refused is no error of the client', async () => {
     return navigator.mediaDevices.getDisplayMedia({ audio: true }).catch(({ name }: Error) => name)
   })
   expect(outcomes).toBe('NotAllowedError')
-  // What the client writes arrives in order: an error would stand before this line.
+  // The client's output arrives in order, so an error would come before this line.
   await client.evaluate(() => console.warn('after the refusal'))
   await vi.waitFor(() => expect(client.output()).toContain('after the refusal'), 15_000)
   expect(client.output()).toContain('拒绝屏幕采集：请求了声音但未选择采集声音')
@@ -98,7 +98,7 @@ test('the platform and the payment gateway get a User-Agent in ASCII', async () 
     expect(headers['user-agent'], path).toMatch(/^[ -~]*vostrala[ -~]+$/i)
 })
 
-/** The pages to which the main process sends what it tells every window. */
+/** Returns the addresses of the pages that get a message which the main process sends to every window. */
 const hearers = () =>
   client.evaluate(({ BrowserWindow, powerMonitor }) => {
     const heard: string[] = []
@@ -115,7 +115,7 @@ test('a payment window hears nothing of the client', async () => {
   expect(await hearers()).toEqual([page.url()])
 })
 
-// Last, since the main window stays there.
+// This test must be the last, because the main window stays on the foreign page.
 test('a foreign page that came into the main window all the same finds every channel closed', async () => {
   await client.evaluate(({ BrowserWindow }) =>
     BrowserWindow.getAllWindows()

@@ -42,7 +42,7 @@ describe('the frame', () => {
     const loaded: string[] = []
     page.on('request', (request) => loaded.push(request.url()))
     await client.signIn()
-    // Coming later, it would move the page and its offset.
+    // This notice must be there first, because it would move the page and change its offset.
     await page.getByText('方块冬季杯开始报名').waitFor()
     await page.addStyleTag({ content: '.page::after { content: ""; display: block; height: 300vh }' })
     const shown = page.locator('.page')
@@ -55,7 +55,7 @@ describe('the frame', () => {
     expect(loaded.join()).not.toContain('LobbyView')
     await visit('野球场')
     expect(loaded.join()).toContain('LobbyView')
-    // Rooms that come later would make the page longer while its end is looked at.
+    // The rooms must be there first, because they make the page longer.
     await shown.getByRole('article').first().waitFor()
     await shown.evaluate((element) => element.scrollTo(0, 300))
     await visit('我的成长')
@@ -63,7 +63,7 @@ describe('the frame', () => {
     await visit('野球场')
     await expect.poll(offset).toBe(300)
 
-    // A notice that goes lets the page end earlier.
+    // When the notice disappears, the page has more room. It must still be scrolled to its end.
     await shown.evaluate((element) => element.scrollTo(0, element.scrollHeight))
     const end = await offset()
     await page.getByRole('button', { name: '知道了' }).click()

@@ -6,13 +6,13 @@ import type { MainWindowBridge, OverlayTrace } from '../bridge'
 import { teammates } from '../dev/platform'
 import { startClient, type Client } from './client'
 
-/** The client looks for games every five seconds, and for what a crash has left a while after it. */
+/** The client looks for games every five seconds, and for a crash report some time after a game has ended. */
 const patience = { timeout: 60_000 }
 
 let client: Client
 afterEach(() => client.stop())
 
-/** Starts a program that does nothing, under a game's name; it ends with the test. */
+/** Returns a function that starts a program with a game's name. The program does nothing, and ends with the test. */
 async function installGame(name: string) {
   const program = path.join(client.folder, name)
   await copyFile('/bin/sleep', program)
@@ -41,7 +41,7 @@ test('a game that starts and crashes beside a room is noticed by the page, and r
   await page.getByRole('article', { name: '矿洞专用' }).getByRole('link', { name: '加入' }).click()
   await page.getByRole('status').getByText('房间网络已建立').waitFor()
 
-  // What the first look finds was there before the room.
+  // A game that the client finds at its first look was already running before the user entered the room.
   await expect.poll(() => heard(earlier.pid), patience).toMatchObject([{ kind: 'game.running' }])
   const game = startGame()
   await expect

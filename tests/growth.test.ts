@@ -39,7 +39,7 @@ test('the titles that are worn stand beside the name in the chat, and on the pla
   await page.keyboard.press('Escape')
 })
 
-/** Of what the page shows of the board, the share that the saved picture shows nowhere near the same place. */
+/** Returns which share of the board's pixels on the page is missing near the same place in the saved picture. */
 async function missing(file: string) {
   const { x, y, width } = (await page.locator('.board').boundingBox())!
   const clip = { x, y, width, height: 1000 - y, scale: 2 }
@@ -50,7 +50,7 @@ async function missing(file: string) {
 
   const isThere = (column: number, line: number) => {
     const one = (line * shown.width + column) * 4
-    // A board that stands between two pixels of the page is drawn half a pixel beside itself.
+    // If the board's position isn't a whole pixel, the picture is shifted by half a pixel, so neighbours count, too.
     return [0, 1, -1, 2, -2].some((down) =>
       [0, 1, -1].some((aside) => {
         const other = ((line + down) * saved.width + column + aside) * 4
@@ -70,7 +70,7 @@ async function missing(file: string) {
   return lost / looked
 }
 
-/** What the save dialog proposes, answered with `file`. */
+/** Saves the picture as `file`, and returns the name that the save dialog has proposed. */
 async function savePicture(file: string, start = () => button('导出图片').click()) {
   await start()
   await expect.poll(() => client.desktop.dialogs(), { timeout: 60_000 }).toHaveLength(1)
@@ -87,7 +87,7 @@ test('the saved picture shows the board as it stands on the page, words, faces a
   for (const colorScheme of ['dark', 'light'] as const) {
     await page.emulateMedia({ colorScheme })
     await savePicture(file)
-    // Without its words, or without its pictures, it is 0.04.
+    // If the words or the pictures were missing, this share would be 0.04.
     expect(await missing(file)).toBeLessThan(0.005)
   }
 })

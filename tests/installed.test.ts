@@ -13,7 +13,7 @@ import { startClient } from './client'
 
 declare const vostrala: MainWindowBridge
 
-/** The files of a desktop shell for macOS that packing changes, with next to nothing in them. */
+/** Writes the files of a desktop shell for macOS that packing changes. They have almost no content. */
 async function hollowShell(folder: string) {
   const contents = path.join(folder, 'Electron.app/Contents')
   const fuses = Buffer.concat([
@@ -44,7 +44,7 @@ test('a packed client needs nothing but its own files', async () => {
   const resources = place('packages/mac', `${brand.name}.app`, 'Contents/Resources')
   expect(existsSync(daemonPlist(resources, daemonIdentity(APP_ID)))).toBe(true)
   const licences = await readFile(path.join(resources, 'LICENSES.packages.txt'), 'utf8')
-  // A font, and artwork of the avatars.
+  // The licences of a font and of the avatars' artwork.
   for (const words of ['SIL OPEN FONT LICENSE', 'Fluent Emoji'])
     expect(licences.includes(words), words).toBe(true)
   const application = place('application')

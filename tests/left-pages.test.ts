@@ -20,7 +20,7 @@ test('nothing of a page stays in memory once the user has left it', async () => 
     await page.evaluate((hash) => (location.hash = hash), `#${address}`)
     await page.waitForFunction((name) => {
       const shown = document.querySelector('.page')
-      // The page before stays until the next one is loaded.
+      // The previous page stays in the document until the next one is loaded.
       if (!shown || Object.values(leftPages).some((left) => left.deref() === shown)) return false
       leftPages[name] = new WeakRef(shown)
       return true
@@ -31,6 +31,6 @@ test('nothing of a page stays in memory once the user has left it', async () => 
     await devtools.send('HeapProfiler.collectGarbage')
     return page.evaluate(() => Object.keys(leftPages).filter((name) => leftPages[name]!.deref()))
   }
-  // A picture holds on to its page until it is loaded, for which the browser may let it wait 20 s.
+  // A picture keeps its page in memory until it is loaded, and the browser may delay that by 20 s.
   await expect.poll(findKept, { timeout: 45_000 }).toEqual(['/support'])
 })

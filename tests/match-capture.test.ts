@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startClient, type Client } from './client'
 
-/** An event's room, bound to a match that hasn't ended. */
+/** The code of an event's room, which is bound to a match that hasn't ended. */
 const MATCH_ROOM = 'BSFBJ3'
 
 let client: Client
@@ -24,7 +24,7 @@ declare global {
   var listWindows: () => void
 }
 
-/** The system takes its time to list the windows: here until `listWindows` is called in the main process. */
+/** Delays the system's list of windows until `listWindows` is called in the main process. */
 const holdWindowList = () =>
   client.evaluate(({ desktopCapturer }) => {
     const { getSources } = desktopCapturer
@@ -44,7 +44,7 @@ async function startRecording({ sound = false } = {}) {
 }
 
 beforeAll(async () => {
-  // Where the system's sound can be captured.
+  // The client runs as on Windows, where the system's sound can be captured.
   client = await startClient({ withHelper: true, platform: 'win32' })
   page = await client.signIn()
   await page.emulateMedia({ reducedMotion: 'reduce' })

@@ -10,7 +10,7 @@ const CLUB = 11
 let client: Client
 afterEach(() => client.stop())
 
-/** In the page: tells the test of each sound that has really started. */
+/** Runs in the page. Tells the test about each sound that has really started. */
 function watchSounds() {
   const { play } = HTMLMediaElement.prototype
   HTMLMediaElement.prototype.play = function () {
@@ -40,7 +40,7 @@ test('who plays hears that the membership ends, until a login reward renews it, 
   expect(await findFlaws(page)).toEqual([])
   await expect.poll(() => sounds).toEqual(['warning_10_vip', 'warning_end_vip'])
 
-  // The gift waits until the user has closed what they are in.
+  // The news of the gift waits until the user has closed the open dialog.
   await page.getByRole('button', { name: '邀请', exact: true }).click()
   const invitation = page.getByRole('dialog', { name: '邀请上车' })
   await invitation.waitFor()

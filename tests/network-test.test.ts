@@ -14,13 +14,13 @@ const dialog = (name: string) => page.getByRole('dialog', { name, exact: true })
 const go = (hash: string) => page.evaluate((wanted) => void (location.hash = wanted), hash)
 const reports = () => client.platform.controls.diagnosticReports as Record<string, any>[]
 
-/** What the platform said to each test network that was given back. */
+/** The status of the platform's answer to each request that ended a network test. */
 const releases = () =>
   client.platform.controls.requests.flatMap(({ method, path, status }) =>
     method === 'DELETE' && path.startsWith('/me/network-tests/') ? [status] : [],
   )
 
-/** How each stage ended, in order. */
+/** The results of all stages, in order. */
 const stages = () => dialog('联网测试').locator('.stage > .status').allInnerTexts()
 
 beforeEach(async () => {
@@ -47,7 +47,7 @@ async function expectFlawless() {
 test('a network test shows how each stage goes; passed, failed and stopped ones all reach the support', async () => {
   const { next } = client.platform.controls
   const { script } = client.helper!
-  /** By its number: the result before stays in sight until the new test has begun. */
+  /** Waits until this many results are uploaded. The previous result stays visible until the new test has begun. */
   async function uploaded(count: number) {
     await expect.poll(() => reports().length).toBe(count)
     const { report_id } = reports().at(-1)!
@@ -90,7 +90,7 @@ test('a network test shows how each stage goes; passed, failed and stopped ones 
   expect(releases()).toEqual([204, 204, 204])
 })
 
-/** Nobody can be reached, so that the test can be met while it connects. */
+/** Starts a test that can't reach anybody, so that it stays in the stage in which it connects. */
 async function startUntilConnecting() {
   client.helper!.script.deadRungs.add('direct')
   await button('开始测试').click()
@@ -185,7 +185,7 @@ test('a test ends with its account, which the next one never sees, and with the 
   await dialog('联网测试').getByText('等待开始测试').waitFor()
   expect(reports()).toEqual([])
 
-  // A client that quits gives the network back while it is still online: afterwards nobody may.
+  // A client that quits must end the test while it is still online. Afterwards the platform refuses the request.
   await startUntilConnecting()
   await client.quit()
   expect([client.helper!.script.isCoreRunning(), releases().at(-1)]).toEqual([false, 204])

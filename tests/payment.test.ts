@@ -10,10 +10,10 @@ vi.setConfig({ testTimeout: 120_000, hookTimeout: 180_000 })
 let client: Client
 let controls: Controls
 let page: Page
-/** Has a verified name, no tickets, and no membership any more. */
+/** The id of an account with a verified name, without day tickets and with an expired membership. */
 let buyer: number
 
-/** In a small window that holds still: without a graphics card each frame behind a dialog is dear. */
+/** Uses a small window without animations: without a graphics card, each frame behind a dialog takes long. */
 async function signIn(who: Client, account?: DemoAccount) {
   const main = await who.page()
   await main.emulateMedia({ reducedMotion: 'reduce' })
@@ -75,7 +75,7 @@ describe('stopped at the lobby', () => {
     await expect.poll(windows).toBe(1)
   }
 
-  // Out of the room, and without a membership again.
+  // Leaves the room and ends the membership, so that the next test starts as this one did.
   afterEach(async () => {
     controls.next.clear()
     if (controls.teammates.roomOf(buyer)) controls.teammates.leave(buyer)
@@ -191,7 +191,7 @@ test('of two gift codes the buyer uses one, and a second account the other', asy
   await press('微信支付')
   await press('去支付 ¥30.00')
   await see('等待支付完成')
-  // Paid on the phone, and the buyer gives up before the client has heard of it.
+  // The buyer has paid on the phone, and gives up before the client knows about the payment.
   controls.next.fail('GET /orders/{orderNo}', { status: 500 }, Infinity)
   controls.pay(lastOrder().order_no)
   await press('放弃支付')
@@ -247,7 +247,7 @@ describe('whatever becomes of a payment, its user hears the truth and pays once'
   beforeEach(async () => {
     ordersBefore = orders().length
     await go('/profile')
-    // Without what an earlier test has left open.
+    // Closes everything that an earlier test has left open.
     await page.reload()
   })
 
@@ -280,7 +280,7 @@ describe('whatever becomes of a payment, its user hears the truth and pays once'
     controls.pay(order_no)
     await press('购买日卡')
     await see(`之前的订单 ${order_no} 已支付到账`)
-    // The second is one that nobody has seen how to pay.
+    // The answer to the second order was lost, so the user has never seen how to pay for it.
     expect(statuses()).toEqual(['closed', 'pending', 'paid'])
     expect(await findFlaws(page)).toEqual([])
     await press('取消')

@@ -21,7 +21,7 @@ test('what the page and the main process throw is reported once each, without pa
   await go(page, '/join/ABCD?pwd=hunter2')
   await page.getByRole('link', { name: '去野球场' }).waitFor()
 
-  // The page tells of one failure at a time; the main process has taken it when it answers the next request.
+  // The page reports one failure at a time. The main process has received it when it answers the next request.
   const fail = (message: string) =>
     page.evaluate(async (message) => {
       const error = new Error(message, { cause: 'GET /a?access_token=abc123&page=2' })
@@ -74,7 +74,7 @@ interface ReplayNode {
   childNodes?: ReplayNode[]
 }
 
-/** Every node that a replay carries: in its snapshots, and added later. */
+/** Returns all nodes of a replay: those in its snapshots, and those that were added later. */
 function nodesOf(value: unknown): ReplayNode[] {
   if (typeof value !== 'object' || value === null) return []
   return [...('tagName' in value ? [value as ReplayNode] : []), ...Object.values(value).flatMap(nodesOf)]
@@ -84,7 +84,7 @@ test('pages are counted by their patterns; a replay shows neither what was typed
   client = await startClient()
   const { accounts, controls } = client.platform
   const { events, recordings, setRecorder } = controls.telemetry
-  // The collector's own selector doesn't replace ours.
+  // The collector's selector must not replace the client's own.
   const everything = { replayEnabled: true, sampleRate: 1, heatmapEnabled: true, heatmapSampleRate: 1 }
   setRecorder({ enabled: true, ...everything, blockSelector: '.elsewhere' })
   await client.restart()

@@ -17,7 +17,7 @@ const soon = (check: () => unknown) => vi.waitFor(check, { timeout: 30_000 })
 const shown = () => heard.evaluate(({ states }) => states.at(-1))
 const players = async () => (await shown())?.peers.flatMap((peer) => (peer.entry ? [] : peer.virtualIp))
 
-/** A call of the signed-in page to the platform. */
+/** Calls the platform as the signed-in page does. */
 const post = <Reply>(path: string, body: object): Promise<Reply> =>
   bridge.evaluate(
     async ({ app }, { path, body }) => {
@@ -89,7 +89,7 @@ test('quitting does not wait for a stop that hangs', async () => {
   helper().fail('StopOverlayForAttempt', 'hang', Infinity)
   const askedAt = performance.now()
   expect(await client.quit()).toBe(0)
-  // Room for a busy machine, and still far from the 45 s that the stop itself would wait.
+  // Leaves time for a busy machine, but is far less than the 45 s that the stop itself would wait.
   expect(performance.now() - askedAt).toBeLessThan(20_000)
   expect(client.output()).toContain('[overlay] 退出清理超过 3000ms，放弃')
   expect(helper().isCoreRunning()).toBe(true)

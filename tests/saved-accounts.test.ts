@@ -37,14 +37,14 @@ test('a day with a refusing keychain, on which somebody else signs in, loses no 
 test('a sign-out that could not be written is written later, and holds at the next start', async () => {
   client = await startClient()
   const page = await client.signIn()
-  // A folder in the file's place stops every write, on any system.
+  // A folder in the file's place makes every write fail, on any system.
   await rm(dataFile('preferences.json'))
   await mkdir(dataFile('preferences.json'))
   await save(page, { token: null })
   await expect.poll(client.output).toContain('保存设置失败')
   await rm(dataFile('preferences.json'), { recursive: true })
   const stored = async () => JSON.parse(await readFile(dataFile('preferences.json'), 'utf8')) as unknown
-  // The next try waits about as long as the folder was in its way.
+  // The time until the next try is about as long as the folder has been there.
   await expect.poll(stored, { timeout: 30_000 }).toMatchObject({ tokenEnc: null })
 
   await client.restart()

@@ -26,7 +26,7 @@ beforeEach(async () => {
 })
 afterEach(() => client.stop())
 
-/** Without a push; returns what the page shows once it knows. */
+/** Publishes an announcement without a push. Returns the text that the page shows when it knows about it. */
 function publishAnnouncement(): string {
   published += 1
   controls.support.announce({
@@ -59,9 +59,9 @@ test('a push reaches the page within half a second', async () => {
     controls.push(first.userId, { type: 'push.resources', domains: ['announcements'] })
     return Number(await (await shown).jsonValue()) - pushedAt
   }
-  // The first may ride along with the refresh that follows the sign-in.
+  // The first time doesn't count, because the refresh after the sign-in may have brought the announcement.
   await timeOfOnePush()
-  // A busy machine only ever makes it slower, so one that is in time shows what the client takes.
+  // A busy machine can only make a push slower, so a single push in time is enough.
   await expect.poll(timeOfOnePush, patience).toBeLessThan(500)
 })
 
@@ -102,7 +102,7 @@ test('signing out ends although the server hangs, and the user can come back', a
   expect(await page.getByText('账号已在其他客户端登录').count()).toBe(0)
   await isConnected(first).toBe(false)
 
-  // The server still holds the old online session; it is this client's own, so nobody is asked about a takeover.
+  // The server still has the old online session. It belongs to this client, so the user isn't asked about a takeover.
   await press(first.nickname)
   await isInside()
   await isConnected(first).toBe(true)
@@ -110,7 +110,7 @@ test('signing out ends although the server hangs, and the user can come back', a
 
 test('the next account finds nothing of the one before', async () => {
   const second = client.platform.accounts[1]!
-  /** What the page's stores hold, shown or not. */
+  /** All data in the page's stores, whether it is visible or not. */
   const memory = () =>
     page.evaluate(`{
       const stores = document.querySelector('#app').__vue_app__.config.globalProperties.$pinia._s
@@ -124,7 +124,7 @@ test('the next account finds nothing of the one before', async () => {
   await sees('第一位的比赛')
   await expect.poll(memory, patience).toMatch(/第一位的朋友.*只给第一位的活动/)
 
-  // Nothing new can cover what was left behind.
+  // The new account gets no answers yet, so that they can't replace anything that the first account has left behind.
   controls.next.clear()
   for (const route of ['GET /announcements', 'GET /events']) controls.next.hang(route, Infinity)
   await signOut()

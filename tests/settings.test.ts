@@ -20,13 +20,13 @@ async function choose(name: string, option: string) {
   await select(name).click()
   await page.getByRole('option', { name: option, exact: true }).click()
 }
-/** With one of its side buttons the mouse leafs back through the history. */
+/** Presses the side button with which a mouse goes back in the history. */
 async function pressMouseBack() {
   const input = await page.context().newCDPSession(page)
   for (const type of ['mousePressed', 'mouseReleased'] as const)
     await input.send('Input.dispatchMouseEvent', { type, button: 'back', clickCount: 1, x: 300, y: 300 })
 }
-/** What the page's selects and switches show. */
+/** The values of the page's selects and switches. */
 const shown = () =>
   page.evaluate(() => [
     ...[...document.querySelectorAll('[role=combobox]')].map((one) => one.textContent!.trim()),
@@ -94,7 +94,7 @@ test('what is set here holds in the room, in the chat and on the desktop, and af
   const { id } = (await windowOf('/index.html'))!
   await client.desktop.closeWindow(id)
   const peer = teammates[1]!.userId
-  // A card soon leaves by itself: on a busy machine it may have to come again.
+  // A card soon closes by itself. A busy machine may miss it, so each try sends another message.
   await expect
     .poll(async () => {
       controls().chat.say(peer, controls().chat.direct(peer, userId), '九点开黑')
@@ -111,7 +111,7 @@ test('what is set here holds in the room, in the chat and on the desktop, and af
   await open('#/profile')
   await expect.poll(shown).toEqual(before)
 
-  // Of all this, only who may ask for friendship belongs to the account.
+  // Only the setting for friend requests belongs to the account. The next account finds all others unchanged.
   await page.getByRole('button', { name: '退出登录 / 切换账号' }).click()
   await page.getByRole('button', { name: '切换账号', exact: true }).click()
   await client.signIn(client.platform.accounts[1])

@@ -7,7 +7,7 @@ import { handlerText } from '../bridge/transport'
 import { outsiderOutcome, senderRules, wrongRequests } from '../main/app/channel-rules.fixture'
 import { holdBackChat, startClient, type Client } from './client'
 
-// Some start a client, or its window, several times.
+// Some tests start a client, or its window, several times.
 vi.setConfig({ testTimeout: 120_000 })
 
 let client: Client
@@ -18,7 +18,7 @@ const bridgeOf = (page: Page) => page.evaluateHandle('vostrala') as Promise<JSHa
 const standardPlace = { x: 260, y: 160, width: 1400, height: 760 }
 const place = { x: 40, y: 50, width: 1000, height: 700 }
 
-/** The main window once it shows its page. */
+/** Returns the main window as soon as it shows its page. */
 async function mainWindow() {
   await (await client.page()).waitForSelector('#app > *')
   return soon(async () => {
@@ -103,7 +103,7 @@ test('without a tray the client ends with its window', async () => {
   expect(await client.ended()).toBe(0)
 })
 
-/** Signs in, sits down in a room, and gives what the platform hears of the leave-taking from then on. */
+/** Signs in and enters a room. `goodbye` returns the requests with which the client has signed off since then. */
 async function sitInRoom() {
   holdBackChat(client)
   const bridge = await bridgeOf(await client.signIn())
@@ -144,7 +144,7 @@ test('a quit is out of sight at once, ends although the platform hangs, and keep
     [{ isVisible: false }],
     'before',
   ])
-  // An impatient second request starts nothing anew.
+  // A second request to quit doesn't start the goodbye again.
   expect(await client.quit()).toBe(0)
   expect([goodbye(), await savedCursor()]).toEqual([fullGoodbye, 'last'])
 })
@@ -197,7 +197,7 @@ const crashAndLoad = (window: number) =>
     return new Promise<void>((resolve) => webContents.once('did-finish-load', () => resolve()))
   }, window)
 
-/** Playwright gives up a page that has crashed, so the main process looks. */
+/** Runs code in the main window through the main process, because Playwright gives up a page that has crashed. */
 const inMainPage = (code: string) =>
   client.evaluate(
     ({ BrowserWindow }, source) => BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(source),
@@ -280,7 +280,7 @@ test('a system that goes down gets the same goodbye, once, and the sign-in is ke
   expect(accounts).toHaveLength(1)
 })
 
-/** A window of the client that isn't the main one, with a script before its page. */
+/** Opens a window that isn't the main one. `preload` is a script that runs before its page. */
 async function openSideWindow(name: string, preload: string) {
   const file = path.resolve('out/renderer/voice-widget.html')
   await client.evaluate(

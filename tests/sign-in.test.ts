@@ -23,7 +23,7 @@ async function answer(page: Page, field: string, text: string) {
   await page.keyboard.press('Enter')
 }
 
-/** What an authenticator shows once it has been given the key on screen. */
+/** The code that an authenticator shows after it has been given the key on the screen. */
 const codeOfShownKey = async (page: Page) =>
   currentTotpCode((await page.locator('dialog code').innerText()).trim(), 0, Date.now())
 
@@ -35,7 +35,7 @@ async function enterPassword(page: Page, { name, password }: DemoAccount) {
   await press(page, '同意并继续')
 }
 
-/** Another computer signs the account in and takes it over. Its calls only start from this page. */
+/** Signs in and takes the account over, as another computer does. Only the requests are sent from this page. */
 const takeOver = (page: Page, { name, password }: DemoAccount, code: string) =>
   page.evaluate(
     async ({ name, password, code }) => {
@@ -128,7 +128,7 @@ test('a code is sent for a real proof of work; a link that is opened meanwhile l
   await page.waitForURL('**redirect=/events/spring-cup')
   await press(page, '登录 / 注册')
   await page.waitForURL('**#/events/spring-cup')
-  // One for the code, one for the login.
+  // One proof for the code, and one for the login.
   expect(controls.requests.filter(({ path }) => path === '/captcha/redeem')).toHaveLength(2)
 })
 
@@ -183,7 +183,7 @@ test('with a second factor; taken over elsewhere, and back', async () => {
   platform.controls.jumpClock(30_000)
   await takeOver(page, account, platform.controls.totpCode(account.userId))
   await page.getByText('账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。').waitFor()
-  // Twice: the second time the dialog is there at once, and Enter must still not throw the other client out.
+  // The second time, the dialog opens at once, and Enter must still not sign the other client out.
   for (const choice of ['取消', '继续登录']) {
     await press(page, account.nickname)
     await isAt(page, 'button', '取消')

@@ -182,7 +182,7 @@ test('the list is filtered, searched, pinned and pruned', async () => {
 test('a pill and a double click on the tab lead to what is unread below the list', async () => {
   await openChats()
   const ids = teammates.slice(3, 13).map(({ userId }) => {
-    // Rows of the same millisecond have no order.
+    // Each conversation gets its own time, because those of the same millisecond have no order.
     controls.jumpClock(10)
     controls.social.befriend(me, userId)
     controls.chat.say(userId, controls.chat.direct(userId, me), '在吗')
@@ -254,7 +254,7 @@ test('the drawer is dragged no narrower than its header, and keeps its width and
   await page.reload()
   await layer().getByText('维护中').waitFor()
   expect([await listed(), (await layer().boundingBox())!.width]).toEqual([before, width])
-  // Held back first: the list also comes by itself, and takes the button away.
+  // The list is held back first, because it also loads by itself and then removes the button.
   controls.next.clear()
   controls.next.hang('GET /conversations', Infinity)
   await button('重试', layer()).click()

@@ -21,12 +21,12 @@ const shell = (command: string, more = {}) => order('shell', { command, ...more 
 const job = (id: string) => repairs().job(sessions().at(-1)!.id, id)
 const ended = (id: string, expected: object) => expect.poll(() => job(id)).toMatchObject(expected)
 
-/** The conversation in which the steward has asked to repair this machine. */
+/** Opens the conversation in which the steward has asked to repair this machine. */
 async function openConversation() {
   await page.setViewportSize({ width: 1400, height: 820 })
   if (await button('展开完整社交层').isVisible()) await button('展开完整社交层').click()
   await page.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^管家/ }).click()
-  // The tab opens the latest conversation by itself, in front of the list.
+  // The tab opens the latest conversation by itself, which covers the list.
   await button('返回列表').click()
   await page.locator('.conversation-row', { hasText: '方块建造局' }).first().click()
 }
@@ -90,7 +90,7 @@ test('after consent the steward’s commands run, and after a withdrawal none', 
   await ended(shell('echo x'), { state: 'failed' })
 })
 
-/** Consent belongs to the card on screen, which asks anew when the conversation is opened again. */
+/** Gives consent to the repair. The card asks for it again each time the conversation is opened. */
 async function authorise() {
   await openConversation()
   await button('授权并开始修复').click()
@@ -99,7 +99,7 @@ async function authorise() {
 
 const writeOn = (file: string) => `echo begun; while echo . >> '${file}'; do sleep 0.1; done`
 
-/** Once nobody writes to the file any more. */
+/** Waits until the file doesn't grow any more, and returns its size. */
 async function restingSize(file: string) {
   let size = -1
   const isResting = () => size === (size = statSync(file).size)

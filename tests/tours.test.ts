@@ -13,7 +13,7 @@ const card = () => page.getByRole('region', { name: '新手操作指引' })
 const controls = () => client.platform.controls
 const openPage = (address: string) => page.evaluate((hash) => void (location.hash = hash), address)
 
-/** What the user has chosen anywhere, without what the tours remember of themselves. */
+/** All settings that the user has chosen, without the data that the tours store for themselves. */
 const settings = () =>
   page.evaluate(async () => {
     const kept = Object.entries(localStorage).filter(([key]) => /voice|network|theme|pref|room\./.test(key))
@@ -29,13 +29,13 @@ const isPointerUnderCard = () =>
 
 const next = () => card().getByRole('button', { name: /开始了解|下一步/ })
 
-/** Goes from step to step. Each has run to its end when the pointer says its last words. */
+/** Goes through the steps of a tour. Each step has ended when the pointer shows the step's last words. */
 async function follow(lastWords: string[], goOn: () => Promise<void>, end: string) {
   for (const words of lastWords) {
     await goOn()
     await page.locator('.tour-pointer').getByText(words).waitFor()
     await expect.poll(isPointerUnderCard).toBe(false)
-    // What the pointer has pressed gives the keyboard back.
+    // The controls that the pointer has pressed must give the focus back.
     await expect.poll(() => next().evaluate((button) => button === document.activeElement)).toBe(true)
     expect(await card().getByRole('alert').count()).toBe(0)
   }
@@ -49,7 +49,7 @@ beforeAll(async () => {
   page = await client.page()
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.addInitScript(() => {
-    // The pointer's pauses add up to half a minute. Those of 80 ms stay: a tour gives a page that loads 40 of them.
+    // Shortens the pointer's pauses, 30 s in all. Those of 80 ms stay: a tour waits 40 of them for a page to load.
     const { setTimeout } = window
     window.setTimeout = ((run: TimerHandler, ms = 0, ...rest: unknown[]) =>
       setTimeout(run, ms === 80 || ms > 2000 ? ms : ms / 10, ...rest)) as typeof window.setTimeout
@@ -126,7 +126,7 @@ test('both tours can be seen again from the personal centre, and Escape ends the
   await card().getByText('一起认识沃斯拉').waitFor()
   await page.keyboard.press('Escape')
   await card().waitFor({ state: 'detached' })
-  // Whoever opened it goes on where they were.
+  // The focus returns to the button that has opened the tour.
   expect(await replay.first().evaluate((button) => button === document.activeElement)).toBe(true)
 
   await replay.last().click()

@@ -7,7 +7,7 @@ import { startClient, type Client } from './client'
 const FEED = '/public/client/feed/public'
 
 let client: Client
-/** What an installation has beside the client's code. */
+/** The folder with the files that an installation has beside the client's code. */
 let installation: string
 const installed = (...names: string[]) => path.join(installation, ...names)
 
@@ -15,7 +15,7 @@ beforeEach(async () => {
   installation = await mkdtemp(path.join(os.tmpdir(), 'vostrala-installed-'))
   await cp(path.join(import.meta.dirname, '../resources'), installation, { recursive: true })
   await writeFile(installed('app-update.yml'), 'updaterCacheDirName: updates\n')
-  // The installer is no program here, so the updater hands it to its tool for those that need more rights.
+  // The installer can't run here, so the updater tries this tool, which is for installers that need more rights.
   await writeFile(installed('elevate.exe'), '#!/bin/sh\necho "$@" > "$0.called"\n', { mode: 0o755 })
   client = await startClient({
     platform: 'win32',
@@ -30,7 +30,7 @@ afterEach(async () => {
 
 const published = (file: string) => client.platform.controls.releases.file(file)
 
-/** The user starts the client after a release, and takes the offer. */
+/** Publishes a release, starts the client again and accepts the offered download. */
 async function download() {
   client.platform.controls.releases.publish({ version: '1.1.0' })
   await client.restart()
@@ -39,13 +39,13 @@ async function download() {
   return page
 }
 
-// What stands for the updater's tool is a shell script, which Windows can't run.
+// The stand-in for the updater's tool is a shell script, which Windows can't run.
 test.skipIf(process.platform === 'win32')(
   'an update comes in the parts that changed, and is installed when the client has left',
   async () => {
     await mkdir(installed('updates'))
     await writeFile(installed('updates/installer.exe'), published('vostrala-1.0.0.exe'))
-    // Left by a download that was never installed: it describes another file of the same size.
+    // A download that was never installed has left this block map. It describes another file of the same size.
     await writeFile(installed('updates/current.blockmap'), published('vostrala-1.1.0.exe.blockmap'))
 
     const install = (await download()).getByRole('button', { name: '重启并安装' })
@@ -62,7 +62,7 @@ test.skipIf(process.platform === 'win32')(
       const called = await readFile(installed('elevate.exe.called'), 'utf8')
       expect(called).toBe(`${installer} --updated /S --force-run\n`)
     }, 15_000)
-    // That is left to the installer.
+    // The installer starts the client again, so the client must not do so itself.
     expect(await client.comesBack()).toBe(false)
   },
 )
@@ -83,7 +83,7 @@ test.each([
   ['waits when the system goes down', () => client.desktop.shutDown(), false],
 ])('an update that was left for later %s', async (_case, meanwhile, isInstalled) => {
   await (await download()).getByRole('button', { name: '重启并安装' }).waitFor()
-  // The installer is no program here, and the process ends before the library tries its tool: note the attempt.
+  // The installer can't run here, and the process ends before the updater tries its tool. Only the attempt is logged.
   await client.evaluate(({ app }) => {
     const { ChildProcess } = process.getBuiltinModule('node:child_process')
     app.once('will-quit', () =>

@@ -8,14 +8,14 @@ import { startClient, type Client } from './client'
 import { speech } from './voice/ear'
 import { signIn, type User } from './voice/user'
 
-// One evening of two users. The guest has a Mac, for its question about the microphone and for the talk key.
+// All tests share two clients. The guest's runs as on a Mac, which asks for the microphone and has its own talk key.
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 })
 
 declare const vostrala: MainWindowBridge
 
 const AUDIBLE = 0.01
-/** Of silence that is sent, the decoder may leave a rounding error: less than the smallest step of a sample. */
+/** When silence is sent, the decoder may leave a rounding error below the smallest step of a sample. */
 const LAST_BIT = 1 / 32_768
 const MAC_KEY_V = 9
 
@@ -131,7 +131,7 @@ test('a deafened user hears not an instant of somebody who arrives speaking; who
   await host.bar.getByText(/、.+ 正在说话$/).waitFor()
   controls().teammates.leave(userId)
   await expect.poll(secondsPlayed).toHaveLength(1)
-  // They left in the middle of a word: only the guest is still speaking.
+  // The teammate has left in the middle of a word. Only the guest is still speaking.
   await host.bar.getByText(/^[^、]+ 正在说话$/).waitFor()
   await host.button('取消耳机静音').click()
   await hears(host)
@@ -173,7 +173,7 @@ test("the host's mute holds, also through a new start of the page", async () => 
 test('a cut connection comes back with the microphone as it was; one ended for good offers a retry', async () => {
   await guest.needMicrophone()
   const cut = async () => {
-    // Its first question on the way back stays without an answer until the user has seen it.
+    // The first request of the new connection gets no answer until the page has shown that it connects again.
     controls().next.hang('GET /livekit/rtc/v1/validate')
     controls().media.cut(guest.id)
     await guest.bar.and(guest.page.locator('.reconnecting')).waitFor()
@@ -193,7 +193,7 @@ test('a cut connection comes back with the microphone as it was; one ended for g
   controls().media.remove(guest.id)
   await guest.bar.getByRole('alert').waitFor()
   expect(await guest.ear.liveCaptures()).toBe(0)
-  // The retry meets a server that is too busy to answer the first question.
+  // The retry meets a server that is too busy to answer the first request.
   controls().next.hang('GET /livekit/rtc/v1/validate')
   await guest.button('重试连接语音').click()
   await guest.openMicrophone()
@@ -223,7 +223,7 @@ test('push-to-talk, with noise suppression, sends only while the key is held', a
   const holdKey = (isDown: boolean) => guest.client.desktop.holdKey(MAC_KEY_V, isDown)
   await holdKey(true)
   await hears(host)
-  // The noise suppressor would have said so if it had not loaded.
+  // If the noise suppressor hadn't loaded, a notice would say so.
   expect(await guest.bar.getByRole('status').count()).toBe(0)
   await holdKey(false)
   await hearsNothing(host)

@@ -1,4 +1,4 @@
-// Stands in for the audio thread: runs the microphone's worklet block by block, on sounds of our own making.
+// Takes the place of the audio thread: runs the microphone's worklet block by block, on generated sounds.
 import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type {
@@ -40,7 +40,7 @@ export function startWorklet(
     processor,
     configure: (next: Partial<VoiceProcessingConfig>) =>
       processor.port.onmessage({ data: { type: 'config', config: { ...plain, ...next } } }),
-    /** What comes out of so many blocks of the sound. */
+    /** Sends this many blocks of the sound through the worklet and returns its output. */
     run(blocks: number, sound: (sample: number) => number) {
       const output = new Float32Array(blocks * 128)
       for (let at = 0; at < output.length; at += 128) {
@@ -52,7 +52,7 @@ export function startWorklet(
   }
 }
 
-/** In dB below full scale. */
+/** The mean level of the samples in dB. 0 is full scale, so it is negative. */
 export const level = (samples: Float32Array) =>
   10 * Math.log10(samples.reduce((sum, x) => sum + x * x, 0) / samples.length)
 
@@ -62,14 +62,14 @@ export function hiss() {
   return () => 0.02 * ((seed = (seed * 16_807) % 2_147_483_647) / 2 ** 30 - 1)
 }
 
-/** A fan. */
+/** The low noise of a fan. */
 export function rumble() {
   const white = hiss()
   let low = 0
   return () => (low = 0.9 * low + white())
 }
 
-/** An "ah" with a wandering pitch. */
+/** The vowel "ah" with a wandering pitch. */
 export function vowel(sample: number) {
   const time = sample / 48_000
   const phase = 2 * Math.PI * 140 * time + 6 * Math.sin(2 * Math.PI * 3 * time)

@@ -15,16 +15,16 @@ const pages = [
   '/profile',
 ]
 const PAGE_SECONDS = 2
-/** The browser collects what the pages have left behind as soon as the user has been quiet for a while. */
+/** After this time without input, the browser has collected the garbage of the pages that were left. */
 const COLLECT_SECONDS = 30
-/** What a page leaves to be done when it has nothing else to do is over by then. */
+/** After this time, a page has finished the work that it puts off until it is idle. */
 const SETTLE_SECONDS = 60
-/** Whole minutes: some things happen once in each. */
+/** Must be whole minutes, because some things happen once a minute. */
 const WATCH_SECONDS = 60
 
 const leaderOf = (client: Client) => client.evaluate(() => process.pid)
 
-/** By the shell's own means: whoever drives the page from outside costs it time and memory. */
+/** Runs code in the page through the shell. An attached test driver would cost the page time and memory. */
 const inPage = (client: Client, code: string) =>
   client.evaluate(
     ({ BrowserWindow }, code) => BrowserWindow.getAllWindows()[0]!.webContents.executeJavaScript(code),
@@ -36,7 +36,7 @@ async function seen(client: Client, text: string) {
     await sleep(200)
 }
 
-/** How much of a core the client takes beyond an empty window, watched side by side. */
+/** Measures how much more of a processor core the client takes than an empty window at the same time. */
 async function load(name: string, client: Client, empty: Client) {
   const leaders = await Promise.all([client, empty].map(leaderOf))
   await sleep(SETTLE_SECONDS * 1000)
@@ -52,7 +52,7 @@ async function load(name: string, client: Client, empty: Client) {
   return `${name}: main process and pages ${beyond('own')} of a core above an empty window, with the browser's other processes ${beyond('all')}`
 }
 
-/** The tray is on Windows. */
+/** Starts the client as on Windows, because it has no tray on Linux. */
 async function signedIn() {
   const client = await startClient({ platform: 'win32', withHelper: true })
   const page = await client.signIn()
@@ -91,7 +91,7 @@ async function inRoom() {
     await sleep(PAGE_SECONDS * 1000)
   }
   await enterFullRoom(client)
-  // Only now: a system that is short of memory takes it from a window that has nothing to do.
+  // The empty window is opened only now, because the system may take memory from a window that is idle for long.
   const empty = await openEmpty(client)
   try {
     await sleep(COLLECT_SECONDS * 1000)
@@ -108,5 +108,5 @@ async function inRoom() {
   }
 }
 
-/** What the client takes from a game that runs on the same machine. */
+/** Measures the processor time and the memory that the client takes from a game on the same machine. */
 export const bench = async (): Promise<string[]> => [await whileIdle(), ...(await inRoom())]

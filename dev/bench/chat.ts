@@ -11,12 +11,12 @@ const HELD = 400
 const HISTORY = 10_000
 const ROUNDS = 7
 const SENTENCE = 'tonight at nine, bring torches and some bread'
-/** Pages that are compared are measured this many in a row: a single one may meet the garbage collector. */
+/** How many pages in a row are measured for a median. A single time may include a run of the garbage collector. */
 const SAMPLE = 9
 const SLOW_FSYNC_MS = 200
 const LIVELY_SECONDS = 20
 
-/** Every page holds the same mixture. */
+/** Fills a conversation with messages. Every page has the same mixture of kinds. */
 function fillConversation({ controls: { chat } }: Platform, me: number, peer: number, count: number) {
   const id = chat.direct(me, peer)
   const others: Partial<Message>[] = [
@@ -35,7 +35,7 @@ function fillConversation({ controls: { chat } }: Platform, me: number, peer: nu
 const drawn = (page: Page) =>
   page.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))')
 
-/** In processor time of the page's own thread, which doesn't grow when the machine is busy with something else. */
+/** Measures the processor time of the page's main thread, which other programs on the machine hardly change. */
 async function createMeter(page: Page) {
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
@@ -50,7 +50,7 @@ async function createMeter(page: Page) {
       return ((await read('TaskDuration')) - before) * 1000
     },
     async memory() {
-      // Twice: nodes go only after the scripts' objects that held them.
+      // The first pass frees script objects, the second pass the nodes that these objects have held.
       for (let pass = 0; pass < 2; pass++) await session.send('HeapProfiler.collectGarbage')
       const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
       return { mebibytes: (usedSize + embedderHeapUsedSize) / 2 ** 20, nodes: await read('Nodes') }
@@ -66,7 +66,7 @@ async function open(page: Page, name: string) {
   await page.locator('.stream-skeleton').waitFor({ state: 'detached' })
 }
 
-/** Scrolls to the top, and waits until the page before it stands there with its picture. */
+/** Scrolls to the top, and waits until the previous page of messages and its picture are shown. */
 async function scrollBack(page: Page) {
   await page.locator('.chat-panel .stream').evaluate(async (stream) => {
     const first = stream.querySelector('[data-key]')
@@ -90,7 +90,7 @@ async function keyPresses(page: Page, meter: Meter, full: string, empty: string)
   await open(page, full)
   for (let held = PAGE; held < HELD; held += PAGE) await scrollBack(page)
   const rounds: [number, number][] = []
-  // In turns, so that warming up falls on both.
+  // The two are measured in turns, so that the warm-up affects both.
   for (let round = 0; round < ROUNDS; round++) rounds.push([await costIn(empty), await costIn(full)])
   const rows = await page.locator('.chat-panel [data-key]').count()
   if (rows !== HELD) throw new Error(`the measured conversation shows ${rows} messages`)
@@ -107,7 +107,7 @@ async function scrollingBack(page: Page, meter: Meter, name: string) {
   }
 
   await open(page, name)
-  // The first page came with the opening.
+  // `open` has loaded the first page. After these eight, the tenth is next.
   await pages(8)
   const tenth = median(await pages(SAMPLE))
   const early = await meter.memory()
@@ -121,7 +121,7 @@ async function scrollingBack(page: Page, meter: Meter, name: string) {
   ]
 }
 
-/** Friends write all the time, and the user moves the window: what changes is saved the whole time. */
+/** Measures how long saving blocks the main process, while friends write and the window moves all the time. */
 async function whileSaving(client: Client) {
   const { accounts, controls } = client.platform
   const [me, ...friends] = accounts.map(({ userId }) => userId)
@@ -136,7 +136,7 @@ async function whileSaving(client: Client) {
   return `a lively chat on a disk that takes ${SLOW_FSYNC_MS} ms for each fsync, ${writes} of them in ${LIVELY_SECONDS} s: the main process was blocked for ${longestBlock.toFixed(0)} ms at most`
 }
 
-/** What the length of a conversation costs whoever types in it or reads it, and what keeping it on the disk costs. */
+/** Measures what a long conversation costs while the user types or scrolls, and what saving a lively chat costs. */
 export async function bench(): Promise<string[]> {
   const client = await startClient()
   try {

@@ -5,7 +5,7 @@ import { watchMachine } from './diagnostics/machine'
 import { reportTrouble } from './diagnostics/reports'
 
 const HOURS = 24
-/** By then the history is as full as it gets. */
+/** After this time, the history has reached its full size. */
 const SETTLED_HOURS = 3
 
 setFlagsFromString('--expose-gc')
@@ -16,7 +16,7 @@ function heapKiB() {
   return process.memoryUsage().heapUsed / 1024
 }
 
-/** What a day in a room costs the machine, with everything that the diagnostics do beside it. */
+/** Measures what the diagnostics cost the machine during a day in a room. */
 export async function bench(): Promise<string[]> {
   const day = createDay()
   const services = [watchMachine(day), reportTrouble(day)]

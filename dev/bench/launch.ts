@@ -11,11 +11,11 @@ const emptyWindow = path.join(import.meta.dirname, 'empty')
 
 interface Start {
   ms: number
-  /** Of all its processes. Other programs slow a launch down, but hardly change this. */
+  /** The processor time of all its processes. Other programs slow a launch down, but hardly change this time. */
   processorMs: number
 }
 
-/** From the start of the process until its window shows what is looked for. */
+/** Measures a launch, from the start of the process until its window shows an element that matches `selector`. */
 async function time(start: () => Promise<Client>, selector: string): Promise<Start> {
   const begin = performance.now()
   const client = await start()
@@ -24,7 +24,7 @@ async function time(start: () => Promise<Client>, selector: string): Promise<Sta
       BrowserWindow.getAllWindows()[0]?.webContents.executeJavaScript(
         `document.querySelector(${JSON.stringify(selector)}) !== null`,
       )
-    // A page that is just being replaced can't answer.
+    // `executeJavaScript` fails while the page is being replaced.
     while (!(await isShown()?.catch(() => false))) await new Promise((resolve) => setTimeout(resolve, 5))
     return process.pid
   }, selector)
@@ -54,7 +54,7 @@ function compare(name: string, rounds: { client: Start; empty: Start }[]) {
   return `${name}: ${figures(({ ms }) => ms)}; processor time ${figures(({ processorMs }) => processorMs)}`
 }
 
-/** Everything that has to be there before the first line of the main window's page runs. */
+/** The compressed size of all scripts that must be loaded before the main window's page can run, in KB. */
 function firstScript() {
   const pages = path.join(root, 'out/renderer')
   const scripts = readFileSync(path.join(pages, 'index.html'), 'utf8').match(/assets\/[^"]+\.js/g)!
@@ -62,7 +62,7 @@ function firstScript() {
   return sizes.reduce((sum, size) => sum + size, 0) / 1000
 }
 
-/** What the client's start takes beyond that of an empty window in the same shell. */
+/** Compares the client's start with that of an empty window in the same shell. */
 export async function bench(): Promise<string[]> {
   const client = await startClient()
   const empty = await startClient({ application: emptyWindow, beside: client })
@@ -70,7 +70,7 @@ export async function bench(): Promise<string[]> {
   const signedIn: { client: Start; empty: Start }[] = []
   try {
     await client.signIn()
-    // In turns, so that whatever else the machine does falls on all of them; the first round only warms up.
+    // The starts take turns, so that other programs slow all of them down alike. The first round is only a warm-up.
     for (let round = 0; round <= ROUNDS; round++) {
       first.push({
         client: await timeFirstStart(client),

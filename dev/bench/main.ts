@@ -1,5 +1,5 @@
-// `npm run bench`, or `npm run bench -- launch` for some. Every other file here is a bench: it exports `bench`, which
-// measures in one run what it compares and returns the lines to print.
+// `npm run bench` runs all benches, `npm run bench -- launch` only those that are named. Every other file here is a
+// bench. Its `bench` function measures everything that it compares in the same run, and returns the lines to print.
 import { readdirSync } from 'node:fs'
 import path from 'node:path'
 

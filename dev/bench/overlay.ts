@@ -33,7 +33,7 @@ async function measure(steps: number, step: () => Promise<void>): Promise<number
   return processorMs() - before
 }
 
-/** What the room network costs while nothing happens, and while a full room plays. */
+/** Measures what the room network costs while nothing happens, and while a full room plays. */
 export async function bench(): Promise<string[]> {
   const clock = new ManualClock()
   const core = new ScriptedBackend()

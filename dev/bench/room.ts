@@ -6,7 +6,7 @@ import { teammates } from '../platform'
 const FEW_STAYS = 5
 const MANY_STAYS = 50
 const TITLE = '跑分专用车'
-/** Longer than a notice, a fade or a farewell to a server lasts. */
+/** Longer than a notice, an animation or a last request after leaving a room takes. */
 const SETTLE_SECONDS = 10
 
 interface HeapSnapshot {
@@ -17,7 +17,7 @@ interface HeapSnapshot {
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
-/** In the page, before its scripts: `pendingTimers` holds every timer that has neither run nor been cleared. */
+/** Runs in the page before its scripts. `pendingTimers` holds every timer that has neither run nor been cleared. */
 const COUNT_TIMERS = `{
   const pending = (window.pendingTimers = new Set())
   const { setTimeout, setInterval, clearTimeout } = window
@@ -34,7 +34,7 @@ const COUNT_TIMERS = `{
   window.clearTimeout = window.clearInterval = (id) => (pending.delete(id), clearTimeout(id))
 }`
 
-/** In the page: from the next click until members have been drawn, less the time in which the room's calls were out. */
+/** Runs in the page. Measures from the next click until the members are drawn, without the room's requests. */
 const TIME_ENTRY = `window.entryTime = new Promise((resolve) => {
   const calls = []
   const network = new PerformanceObserver((list) => calls.push(...list.getEntries()))
@@ -61,7 +61,7 @@ const TIME_ENTRY = `window.entryTime = new Promise((resolve) => {
   screen.observe(document.body, { childList: true, subtree: true })
 }); undefined`
 
-/** Into the room until its network and voice are up, and out again; gives the entry's time. */
+/** Enters the room, waits for its network and voice, and leaves again. Returns how long the entry took, in ms. */
 async function stay(page: Page): Promise<number> {
   const join = page.getByRole('article', { name: TITLE }).getByRole('link', { name: '加入' })
   await join.waitFor()
@@ -78,7 +78,7 @@ async function stay(page: Page): Promise<number> {
   return ms
 }
 
-/** What it returns ends the watch, and gives each entry's processor time in the page: other programs hardly change it. */
+/** Returns a function that gives the page's processor time for each entry, which other programs hardly change. */
 async function watchProcessor(inspector: CDPSession) {
   const marks: Record<string, string>[] = []
   inspector.on('Tracing.dataCollected', ({ value }) => marks.push(...value))
@@ -93,7 +93,7 @@ async function watchProcessor(inspector: CDPSession) {
   }
 }
 
-/** In MiB: all that the page keeps alive, and how much of it is code that the engine has compiled. */
+/** The size of everything that the page keeps alive, and of the compiled code in it, in MiB. */
 async function memory(inspector: CDPSession) {
   let json = ''
   const add = ({ chunk }: { chunk: string }) => (json += chunk)
@@ -106,7 +106,7 @@ async function memory(inspector: CDPSession) {
   const size = { all: 0, code: 0 }
   for (let at = 0; at < nodes.length; at += fields.length) {
     const field = (name: string) => nodes[at + fields.indexOf(name)]!
-    // The record of requests is kept only for this bench's own inspector.
+    // The browser keeps this record of requests only because the inspector of this bench is attached.
     if (strings[field('name')]!.startsWith('blink::NetworkResourcesData')) continue
     size.all += field('self_size') / 2 ** 20
     if (types[0][field('type')] === 'code') size.code += field('self_size') / 2 ** 20
@@ -114,7 +114,7 @@ async function memory(inspector: CDPSession) {
   return size
 }
 
-/** Listeners and timers are the fewest of some seconds: what passes by itself is no leak. */
+/** Listeners and timers are counted each second, and the lowest count is returned: those that soon end are no leak. */
 async function holdings(page: Page, inspector: CDPSession) {
   let [listeners, timers] = [Infinity, Infinity]
   for (let second = 0; second < SETTLE_SECONDS; second++) {
@@ -126,7 +126,7 @@ async function holdings(page: Page, inspector: CDPSession) {
   return { listeners, timers, ...(await memory(inspector)) }
 }
 
-/** How fast a room opens, and what an evening of going in and out leaves in the page. */
+/** Measures how fast a room opens, and what is left in the page after many rooms were entered and left. */
 export async function bench(): Promise<string[]> {
   const client = await startClient({ withHelper: true })
   try {
@@ -134,7 +134,7 @@ export async function bench(): Promise<string[]> {
     const [host, ...others] = teammates.slice(0, 4).map(({ userId }) => userId)
     const { id } = controls.teammates.createRoom(host!, { title: TITLE })
     for (const userId of others) controls.teammates.join(id, userId)
-    // The question how the last room was would cover the lobby.
+    // Without this empty list, the client would ask how the last room was, and the question would cover the lobby.
     controls.next.garble('GET /rooms/pending-ratings', { body: '{"items":[]}' }, Infinity)
 
     const page = await client.signIn()

@@ -10,13 +10,13 @@ const BLOCKS = (SECONDS * RATE) / BLOCK
 
 const suppressionAndGate = { denoise: true, gate: 'auto' } as const
 
-/** The processor's time and not the clock's, which other programs would stretch. */
+/** Processor time is measured because other programs hardly change it, unlike the time on the clock. */
 function processorSeconds() {
   const { user, system } = process.cpuUsage()
   return (user + system) / 1e6
 }
 
-/** Of somebody who speaks every other second beside a fan. */
+/** The worklet's processor time in percent of the sound's length. Somebody speaks every other second beside a fan. */
 function percentOfRealTime(): number {
   const fan = rumble()
   const sound = Float32Array.from(
@@ -32,14 +32,14 @@ function percentOfRealTime(): number {
     for (const inputs of blocks) processor.process(inputs, outputs)
     return (100 * (processorSeconds() - before)) / SECONDS
   }
-  // The first round also pays for compiling.
+  // The first round isn't counted, because it includes the compilation of the code.
   round()
   return median(Array.from({ length: ROUNDS }, round))
 }
 
 type Sound = () => (sample: number) => number
 
-/** In dB, after the two seconds in which the suppressor gets to know the sound. */
+/** By how many dB the sound is lowered. Skips the first two seconds, in which the suppressor adapts to the sound. */
 function lowering(config: Partial<VoiceProcessingConfig>, sound: Sound, loudness = 1): string {
   function settledLevel(used: typeof config) {
     const next = sound()
@@ -50,14 +50,14 @@ function lowering(config: Partial<VoiceProcessingConfig>, sound: Sound, loudness
   return decibels === Infinity ? 'silence' : `${decibels.toFixed(1)} dB`
 }
 
-/** Soft, middling and loud: what the suppressor makes of a noise depends on its level. */
+/** Measures a noise at three levels (soft, medium and loud), because the suppressor's effect depends on the level. */
 function noiseLine(name: string, noise: Sound): string {
   const lowerings = (config: Partial<VoiceProcessingConfig>) =>
     [0.1, 1, 5].map((loudness) => lowering(config, noise, loudness)).join(', ')
   return `voice, ${name} at three levels, lowered by suppression: ${lowerings({ denoise: true })}; with the gate: ${lowerings(suppressionAndGate)}`
 }
 
-/** What the microphone's worklet costs the audio thread, and what it does to noise and to a voice. */
+/** Measures what the microphone's worklet costs the audio thread, and how much it lowers noise and a voice. */
 export async function bench(): Promise<string[]> {
   return [
     `voice, suppression and gate: ${percentOfRealTime().toFixed(1)} % of real time`,

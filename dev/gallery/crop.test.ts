@@ -53,7 +53,7 @@ test('a drag and the arrow keys frame the part that the file holds', async () =>
 
   const { lastPixel, ...file } = await confirmed()
   expect(file).toEqual({ name: 'sample-cropped.jpg', size: [400, 222] })
-  // The yellow quarter; without the move it would be the red one.
+  // This pixel is from the yellow quarter. Without the moves by keyboard it would be from the red one.
   expect(lastPixel[1]).toBeGreaterThan(160)
 })
 
@@ -83,7 +83,7 @@ test('an unreadable picture can only be cancelled', async () => {
   await page.locator('dialog').waitFor({ state: 'detached' })
 })
 
-/** The next encoding waits for `finishEncoding()` in the page, and then comes out too large. */
+/** Holds the next encoding until `finishEncoding()` is called in the page. Its result is then too large. */
 const holdEncoding = () =>
   page.evaluate(`{
     const { toBlob } = HTMLCanvasElement.prototype
@@ -109,7 +109,7 @@ test('after a failure the keyboard goes on from the confirm button', async () =>
   await holdEncoding()
   await button('固定比例').click()
   await button('确认裁剪').click()
-  // The browser takes the focus from a disabled button with the next frame.
+  // When a button becomes disabled, the browser takes the focus from it in the next frame.
   await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
   await page.evaluate('finishEncoding()')
   await page.locator('dialog [role=alert]').waitFor()

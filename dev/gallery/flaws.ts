@@ -6,11 +6,11 @@ import { decodePng } from '../shell/png'
 
 const axeScript = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
-/** What is wrong with the page as it stands, for the eye and for assistive technology: one line for each flaw. */
+/** Checks the page in its present state for contrast, layout and accessibility. Returns one line for each flaw. */
 export async function findFlaws(page: Page): Promise<string[]> {
   await page.evaluate(settle)
   if (!(await page.evaluate('"axe" in window'))) await page.evaluate(axeScript)
-  // Chromium itself lets the keyboard reach whatever scrolls.
+  // Chromium lets the keyboard reach every element that scrolls, so this rule would only report false flaws.
   const rules = { 'scrollable-region-focusable': { enabled: false } }
   const { violations, incomplete } = await page.evaluate<AxeResults>(
     `axe.run(${JSON.stringify({ preload: false, rules })})`,
@@ -28,7 +28,7 @@ export async function findFlaws(page: Page): Promise<string[]> {
   ]
 }
 
-/** In the page: until sizes have been measured, fonts have arrived and nothing is still fading in. */
+/** Runs in the page. Waits until sizes have been measured, fonts are loaded and animations have ended. */
 async function settle() {
   for (let frame = 0; frame < 2; frame += 1) await new Promise(requestAnimationFrame)
   await document.fonts.ready
@@ -36,7 +36,7 @@ async function settle() {
   await Promise.allSettled(passing.map(({ finished }) => finished))
 }
 
-/** In the page. What is meant to scroll, like a wide table, is a region with a name of its own. */
+/** Runs in the page. Finds elements that scroll sideways, except named regions, like wide tables: these may do so. */
 function sidewaysScrollers() {
   return [...document.querySelectorAll('*:not([role="region"][aria-label])')]
     .filter((element) => element.scrollWidth > element.clientWidth)
@@ -44,7 +44,7 @@ function sidewaysScrollers() {
     .map((element) => `scrolls sideways: ${element.localName}.${element.className}`)
 }
 
-/** In the page: the colour of each text that can be seen, and a point on it. */
+/** Runs in the page. Returns the colour of each visible text, and a point on it. */
 function locateTexts(selectors: string[]) {
   const pen = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })!
   return selectors.flatMap((selector) => {
@@ -65,7 +65,7 @@ function luminance(colour: ArrayLike<number>) {
   return [0.2126, 0.7152, 0.0722].reduce((sum, weight, at) => sum + weight * linear(colour[at]! / 255), 0)
 }
 
-/** axe gives no verdict on text over glass and gradients. There the ground is read from a picture without the words. */
+/** Checks texts over glass and gradients, which axe can't. A picture without the texts shows their background. */
 async function faintTexts(page: Page, selectors: string[]) {
   const texts = await page.evaluate(locateTexts, selectors)
   if (texts.length === 0) return []

@@ -3,13 +3,13 @@ import { chromium } from 'playwright-core'
 import { createServer } from 'vite'
 import { findBrowser } from '../../scripts/browser.mjs'
 
-/** The gallery's server and a blank page of 1000 × 800 px to show `address` in. Each test file gives its own name. */
+/** Starts the gallery's server and a blank page of 1000 × 800 px. Each test file passes a `name` of its own. */
 export async function startGallery(name: string) {
   const server = await createServer({
     configFile: path.join(import.meta.dirname, 'vite.config.ts'),
-    // Servers that share a cache replace the prepared libraries under each other's pages.
+    // If two servers shared a cache, each would replace the prepared libraries that the other's pages use.
     cacheDir: path.join(import.meta.dirname, `../../node_modules/.vite/gallery-${name}`),
-    // A file saved meanwhile must not reload the page under a test.
+    // A file that is saved during a test must not reload the page.
     server: { port: 0, watch: null },
   })
   await server.listen()

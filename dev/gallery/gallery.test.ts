@@ -10,14 +10,14 @@ let page: Page
 
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 const dialogs = () => page.locator('dialog:open').count()
-/** The page's clock only goes forward, however far earlier tests have moved it. */
+/** How often `later` was called. Each call returns a later time, because the page's clock can't be set back. */
 let hours = 0
 const later = () => Date.now() + ++hours * 3_600_000
 
 beforeAll(async () => {
   gallery = await startGallery('kit')
   page = gallery.page
-  // What passes by itself is held still while a test looks at it.
+  // Tests can stop this clock, so that notices don't disappear while they are checked.
   await page.clock.install()
   await page.goto(gallery.address)
   await page.waitForSelector('.gallery')
@@ -75,7 +75,7 @@ test('switches, boxes, tabs, selects and notices are used by keyboard', async ()
     await page.locator('[role=option]:focus', { hasText: option }).waitFor()
     await page.keyboard.press('ArrowDown')
   }
-  // The entry between them can't be chosen.
+  // The entry between 异星工厂 and this one is disabled, so the arrow key skips it.
   await page.locator('[role=option]:focus', { hasText: '示例游戏 1' }).waitFor()
   await page.keyboard.press('Enter')
   await select.and(page.locator(':focus', { hasText: '示例游戏 1' })).waitFor()

@@ -9,7 +9,7 @@ import Gallery from './Gallery.vue'
 
 const theme = new URLSearchParams(location.search).get('theme') === 'light' ? 'light' : 'dark'
 
-// The gallery has no shell behind it; the window's own buttons only show their looks here.
+// The gallery runs without the shell. This part of its bridge only lets the maximize button change its looks.
 let maximized = false
 let onMaximized = (_now: boolean) => {}
 window.vostrala = {

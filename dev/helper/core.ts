@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { HelperScript } from './script'
 
-/** Somebody else in the room's network. */
+/** Another member of the room's network. */
 export interface SimulatedPeer {
   virtualIp: string
   nickname?: string
@@ -28,7 +28,7 @@ interface Run {
 
 interface Deps {
   script: HelperScript
-  /** Who is in the network of this lease. */
+  /** Returns the other members of the network that this config belongs to. */
   peers: (config: Record<string, unknown>) => SimulatedPeer[]
   log: (line: string) => void
   now: () => number
@@ -40,7 +40,7 @@ const MAX_TAIL = 200
 
 export type SimulatedCore = ReturnType<typeof createSimulatedCore>
 
-/** One net core that runs nowhere: it has members, traffic, a log and a way to die. */
+/** Simulates a net core with members, traffic, a log and crashes. No process is started. */
 export function createSimulatedCore({ script, peers, log, now }: Deps) {
   let run: Run | null = null
   let lastPid = 4200
@@ -73,19 +73,19 @@ export function createSimulatedCore({ script, peers, log, now }: Deps) {
     run.exit = { reason, exit_code: exitCode, requested, at: new Date().toISOString() }
   }
 
-  /** Sizes as the core prints them. */
+  /** Formats a size as the real core prints it. */
   const size = (bytes: number) => `${(bytes / 1000).toFixed(2)} KiB`
 
   function rows() {
     if (!run) return []
     const row = { lat_ms: '-', loss_rate: '-', nat_type: 'PortRestricted', rx_bytes: '0 B', tx_bytes: '0 B' }
-    // A loopback address is bound on every machine, so the client takes the adapter for ready.
+    // Every machine has the loopback address, so the client believes that the network adapter is ready.
     const own = { ...row, id: '1', ipv4: '127.0.0.1', hostname: '本机', cost: 'Local' }
     const age = now() - run.startedAt
     if (age < CONNECT_MS || script.deadRungs.has(run.rung.name ?? '')) return [own]
     const traffic = { rx_bytes: size(age * BYTES_PER_MS), tx_bytes: size((age * BYTES_PER_MS) / 3) }
     const entry = { ...row, id: '2', ipv4: '', hostname: 'PublicServer_dev', cost: 'p2p', lat_ms: '9.00' }
-    // Asked anew each time: people come and go while the core runs, and each keeps their id.
+    // `peers` is called at every reading, because people come and go while the core runs. Each keeps their id.
     const others = peers(run.config).map((peer) => ({
       ...row,
       ...traffic,
@@ -120,14 +120,14 @@ export function createSimulatedCore({ script, peers, log, now }: Deps) {
       return status()
     },
 
-    /** Somebody asked for it. */
+    /** Stops the core on request, which isn't reported as a crash. */
     stop() {
       if (!isRunning()) return
       say('stopped on request')
       end('requested', 0, true)
     },
 
-    /** It dies by itself, with these as its last words. */
+    /** Lets the core crash after it has logged `lastWords`. */
     crash(lastWords: string[] = [], reason = 'unexpected_exit') {
       for (const line of lastWords) say(line)
       end(reason, 1, false)

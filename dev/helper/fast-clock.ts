@@ -3,8 +3,8 @@ import { systemClock, type Clock } from '../../main/system/clock'
 const SPEED = 50
 
 /**
- * A clock that runs fifty times as fast. Not as fast as it can: a loop without pauses takes the machine away from the
- * programs that it waits for.
+ * A clock that runs fifty times as fast. Without any pauses, a loop that waits for other programs would take the
+ * processor away from them.
  */
 export function createFastClock(): Clock {
   let now = 1000

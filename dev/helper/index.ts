@@ -14,20 +14,20 @@ import { serveHelper } from './service'
 export type { SimulatedPeer } from './core'
 
 export interface HelperOptions {
-  /** Who is in the network of a lease with this config; nobody unless told. */
+  /** Returns the other members of the network that this config belongs to. Default: nobody. */
   peers?: (config: Record<string, unknown>) => SimulatedPeer[]
-  /** The version that the helper claims. */
+  /** The version that the helper reports. */
   build?: string
-  /** The time in which the core connects and its traffic grows; the machine's unless told. */
+  /** The clock by which the core connects and its traffic grows, in ms. Default: the machine's. */
   now?: () => number
 }
 
 export type DevHelper = Awaited<ReturnType<typeof startHelper>>
 
-/** A helper service for developers and tests: no privileges, no network, every answer under control. */
+/** Starts a helper service for developers and tests, without privileges or a network. `script` controls its answers. */
 export async function startHelper(options: HelperOptions = {}) {
   const { peers = () => [], build = 'dev', now = Date.now } = options
-  // A socket's path has to stay short, so this can't lie in the project.
+  // The path of a socket must be short, so this folder can't be in the project.
   const folder = await mkdtemp(path.join(tmpdir(), 'vsl-helper-'))
   const endpoint = freshEndpoint(folder)
   const token = randomBytes(16).toString('hex')
@@ -59,18 +59,18 @@ export async function startHelper(options: HelperOptions = {}) {
       VSL_DEV_RESOURCE_DIR: resources,
     } as Record<string, string>,
     script: Object.assign(script, {
-      /** What the next connection hears: another version, another system, fewer methods. */
+      /** The answer to the next handshakes. Tests can change its version, system or methods. */
       hello,
       isCoreRunning: core.isRunning,
       crashCore: core.crash,
       dropConnections: service.dropConnections,
-      /** The user accepts the system's prompt for a prepared command. */
+      /** Runs a prepared command, as if the user had accepted the system's prompt for it. */
       approveCommand: commands.approve,
     }),
     async stop() {
       await service.stop()
       await commands.stop()
-      // What a command has started may hold its output open a moment longer.
+      // Programs that a command has started may keep its output files open a moment longer.
       await rm(folder, { recursive: true, force: true, maxRetries: 10 })
     },
   }

@@ -33,7 +33,7 @@ const stats = (isBad: boolean) => ({
   received: isBad ? 35 : 40,
 })
 
-/** What a closer look finds; with a peer it also exchanges packets on every layer that games use. */
+/** The result of a deep test. With `peer`, the test also exchanges packets on every layer that games use. */
 function deepResult({ peer, capture }: { peer: string; capture: boolean }) {
   const layers = ['unicast', 'broadcast', 'multicast']
   const results = layers.map((layer) => ({ layer, status: 'pass', peer_ip: peer, sent: 20, received: 20 }))
@@ -45,13 +45,13 @@ function deepResult({ peer, capture }: { peer: string; capture: boolean }) {
   }
 }
 
-/** Everything that the client may ask of a helper, with answers of the right shape. */
+/** Returns all methods that the client may call, with answers of the right shape. */
 export function createMethods({ build, core, repairCommands, script }: Deps): Record<string, Method> {
   const check = () => (script.needsApproval ? [approvalFinding] : [])
   let test = { id: 0, peer: '', readyAt: 0 }
   let deep = { peer: '', capture: false, readyAt: 0 }
   let snapshot = Buffer.alloc(0)
-  /** A process keeps its start time; another one means another process under the same pid. */
+  /** Start times by pid. If the start time changed, the client would take it for another process with the same pid. */
   const processStarts = new Map<unknown, string>()
 
   function testResult() {
@@ -131,7 +131,7 @@ export function createMethods({ build, core, repairCommands, script }: Deps): Re
       })
       return { targets: answers }
     },
-    // `present` would tell of a crash, and every game that is closed would be reported.
+    // `present` would mean a crash, and the client would report every game that is closed.
     GameCrashCollect: ({ pid }) => ({ status: 'not_found', pid, records: [] }),
 
     ...repairCommands,

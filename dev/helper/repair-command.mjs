@@ -28,7 +28,7 @@ function tell(state) {
     try {
       return renameSync(`${file}.new`, file)
     } catch (error) {
-      // Windows refuses while the client reads the old one.
+      // Windows refuses to replace the file while the client reads it.
       if (tries === 0) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25)
     }
@@ -37,12 +37,12 @@ function tell(state) {
 
 const output = (name) => openSync(path.join(folder, name), 'w', 0o600)
 const [program, ...options] = shell
-// With /s it takes away the outermost quotes, whosever they are.
+// With `/s`, cmd.exe always removes the outermost quotes, so the command gets a pair that can be removed.
 const command = shell === SHELLS.cmd ? `"${request.command}"` : request.command
 const child = spawn(program, [...options, command], {
   cwd: request.cwd || undefined,
   stdio: ['ignore', output('stdout'), output('stderr')],
-  // A group of its own, so that what the command has started ends with it.
+  // The command gets its own process group, so that everything that it has started can be ended with it.
   detached: !isWindows,
   windowsHide: true,
   windowsVerbatimArguments: shell === SHELLS.cmd,
@@ -57,10 +57,10 @@ function end(state, error) {
     if (!isWindows) process.kill(-child.pid, 'SIGKILL')
     else if (spawnSync('taskkill', ['/t', '/f', '/pid', child.pid]).status !== 0) child.kill()
   } catch {
-    // It was faster.
+    // The command had already ended.
   }
 }
-// Whoever started this has asked for the end, or is gone.
+// The input ends when the parent process cancels the command, or is gone.
 process.stdin.on('end', () => end('cancelled')).resume()
 if (request.timeout_ms) setTimeout(end, request.timeout_ms, 'failed', '命令执行超时')
 

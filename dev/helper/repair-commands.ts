@@ -12,7 +12,7 @@ const CHUNK = 65_536
 const ALPHABET = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'
 const newToken = () => Array.from({ length: 26 }, () => ALPHABET[randomInt(32)]).join('')
 
-/** Commands that run in the service itself. Each id runs once, and a prepared one only after its approval. */
+/** Runs repair commands in the service itself. Each id runs once, and a prepared command only after its approval. */
 export function createRepairCommands(directory: string) {
   const prepared = new Map<string, Params>()
   const running = new Map<string, ChildProcess>()
@@ -63,7 +63,7 @@ export function createRepairCommands(directory: string) {
         running.get(folder)?.stdin?.end()
       },
     },
-    /** What the helper program does with `repair-command-approve` once the system's prompt was accepted. */
+    /** Does what `repair-command-approve` of the helper program does once the user has accepted the system's prompt. */
     approve(token: string) {
       const request = prepared.get(token)
       if (!request) throw new Error('没有等待批准的命令')

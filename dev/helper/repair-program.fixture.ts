@@ -6,12 +6,12 @@ import type { DevHelper } from '.'
 import { repairCommandScript } from './repair-commands'
 
 /**
- * The helper program for tests that start it. Windows runs no script as a program: there it is Node.js itself, which
- * takes `repair-command` for a script of the current folder.
+ * Returns the path of the helper program for tests that start it. Windows can't start a script as a program. There the
+ * path is that of Node.js, which takes the argument `repair-command` for a script in the current folder.
  */
 export async function repairProgram(helper: DevHelper): Promise<string> {
   if (process.platform !== 'win32') return path.join(helper.env.VSL_DEV_RESOURCE_DIR!, 'vostrala-helper')
-  // In no folder of its own: Windows removes none in which a process stands.
+  // A folder made for this test couldn't be removed: Windows keeps every folder that is a process's current one.
   const folder = tmpdir()
   await writeFile(path.join(folder, 'repair-command.js'), `import('${pathToFileURL(repairCommandScript)}')`)
   process.chdir(folder)

@@ -36,8 +36,8 @@ esac
 const stubScript = (name: string) => `#!/bin/sh\necho "${name} 2.4.0"\n`
 
 /**
- * Programs that know their version, and a helper that tells of its service and runs the steward's commands. Each stands
- * under its Windows name too, since a client may run the branches of another system than the one below it.
+ * Writes programs that print their version, and a helper that also reports its service and runs the steward's commands.
+ * Each program also exists under its Windows name, because a client may run the code for another system than this one.
  */
 export async function writePrograms(folder: string, build: string) {
   await mkdir(folder, { recursive: true })
@@ -47,7 +47,7 @@ export async function writePrograms(folder: string, build: string) {
     'vostrala-netcli': stubScript('vostrala-netcli'),
   }
   for (const [name, script] of Object.entries(programs)) {
-    // Windows runs no script as a program, and may take one for a 16-bit program. An empty file it just refuses.
+    // Windows can't start scripts, and may take a script for a 16-bit program. It just refuses an empty file.
     const text = process.platform === 'win32' ? '' : script
     for (const file of [name, `${name}.exe`]) await writeFile(path.join(folder, file), text, { mode: 0o755 })
   }

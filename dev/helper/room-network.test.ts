@@ -8,7 +8,7 @@ import { OverlayController } from '../../main/overlay/controller'
 import { ManualClock, roomTarget, TCP_RELAY, UDP_RELAY } from '../../main/overlay/scripted-network.fixture'
 import { startHelper, type DevHelper } from '.'
 
-// Everything between the controller and the helper's socket is real; only the room's time is in the test's hands.
+// Everything between the controller and the helper's socket is real. Only the room's clock is simulated.
 vi.setConfig({ testTimeout: 30_000 })
 
 const { ladder } = roomTarget().lease.transport
@@ -65,7 +65,7 @@ afterEach(async () => {
   vi.restoreAllMocks()
 })
 
-/** Lets the room take its steps for so long, and gives its state. */
+/** Lets this many seconds pass for the room, and returns its state. */
 async function after(seconds: number): Promise<OverlayState> {
   await room.reconcile()
   for (let passed = 0; passed < seconds; passed += 2) {

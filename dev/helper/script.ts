@@ -1,10 +1,10 @@
-/** What becomes of a call: `hang` never answers, `drop` ends the connection, `result` answers in the helper's place. */
+/** What happens to a call: `hang` never answers, `drop` ends the connection, `result` replaces the helper's answer. */
 export type Fault = 'hang' | 'drop' | { error: string } | { delayMs: number } | { result: unknown }
 
 export interface RecordedCall {
   method: string
   params: Record<string, unknown>
-  /** What the connection was opened for; the client's long-lived one names nothing. */
+  /** What the connection was opened for. Missing for the client's long-lived connection. */
   purpose?: string
 }
 
@@ -12,19 +12,19 @@ const MAX_CALLS = 500
 
 export type HelperScript = ReturnType<typeof createHelperScript>
 
-/** What a developer or a test makes happen. Everything may be changed at any time. */
+/** Settings with which developers and tests control the helper. All can be changed at any time. */
 export function createHelperScript() {
   const faults = new Map<string, { fault: Fault; left: number }>()
   const calls: RecordedCall[] = []
 
   return {
-    /** Names of connection methods on which the core never reaches anybody. */
+    /** Names of rungs, the ways to connect, on which the core never reaches anybody. */
     deadRungs: new Set<string>(),
-    /** The helper answers, but can't read how the core is. */
+    /** The helper answers, but can't read the core's status. */
     isStatusLost: false,
     /** UDP loses packets; TCP stays clean. */
     isQualityBad: false,
-    /** The system waits for the user's approval. */
+    /** The system waits until the user approves the helper. */
     needsApproval: false,
 
     /** The newest calls, oldest first, without the handshakes. */

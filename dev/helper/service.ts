@@ -18,7 +18,7 @@ interface Request {
   params?: Params
 }
 
-/** Speaks the helper's protocol on a socket: a JSON object a line, any number of connections. */
+/** Serves the helper's protocol on a socket: one JSON object per line, any number of connections. */
 export async function serveHelper({ endpoint, token, hello, methods, script }: Deps) {
   const sockets = new Set<Socket>()
 
@@ -60,7 +60,7 @@ export async function serveHelper({ endpoint, token, hello, methods, script }: D
 
     sockets.add(socket)
     socket.on('error', () => {}).on('close', () => sockets.delete(socket))
-    // It passes on the errors of its input, and one that nobody hears ends the process.
+    // `lines` also emits the errors of the socket. An error without a listener would end the process.
     const lines = createInterface({ input: socket }).on('error', () => {})
     lines.on('line', (line) => void handle(JSON.parse(line) as Request))
   }
@@ -68,7 +68,7 @@ export async function serveHelper({ endpoint, token, hello, methods, script }: D
   const server = createServer(serve)
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(endpoint, resolve))
   return {
-    /** As if the service had died for a moment: every connection ends, new ones are welcome. */
+    /** Ends every connection, as if the service had died for a moment. New connections are accepted. */
     dropConnections() {
       for (const socket of sockets) socket.destroy()
     },

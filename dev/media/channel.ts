@@ -9,12 +9,12 @@ import {
 } from '@livekit/protocol'
 import { newSid, participantInfo, type Member, type Publication, type Signal } from './member'
 
-/** A pause between two words doesn't end the speaking. */
+/** A member still counts as speaking this long after the last sound, so that a pause between words doesn't end it. */
 const SPEAKING_HOLD_MS = 400
 
 export type Channel = ReturnType<typeof createChannel>
 
-/** Members who hear each other. Video ends here, where a recorder would take it. */
+/** Members who hear each other. Video isn't sent to anybody: on a real server, a recorder would take it. */
 export function createChannel(name: string) {
   const members = new Set<Member>()
   let hearings: { from: Member; listener: Member; publication: Publication; stop: () => void }[] = []
@@ -59,7 +59,7 @@ export function createChannel(name: string) {
     announce,
     unpublish,
 
-    /** `greet` gets the others before anything else is sent to the newcomer. */
+    /** Adds a member. `greet` is called with the others before anything else is sent to the new member. */
     join(member: Member, greet: (others: Member[]) => void = () => {}) {
       find(member.identity)?.end(DisconnectReason.DUPLICATE_IDENTITY)
       const others = [...members]
@@ -81,7 +81,7 @@ export function createChannel(name: string) {
       for (const listener of members) connect(member, publication, listener)
     },
 
-    /** Who may no longer publish loses their tracks. */
+    /** Sets whether a member may publish. If not, the member's tracks are removed. */
     allow(member: Member, canPublish: boolean) {
       if (member.canPublish === canPublish) return
       member.canPublish = canPublish
@@ -105,8 +105,8 @@ export function createChannel(name: string) {
     },
 
     /**
-     * Says it again while anybody speaks, as levels would: a client that is still connecting misses the first word.
-     * Of others, a member is only told who speaks on a track that they subscribe to, and who falls silent on it.
+     * Tells the members who speaks, and repeats it, as a real server does with each new level: a client that is still
+     * connecting misses the first message. Members only hear of themselves and of those whose track they hear.
      */
     reviewSpeakers() {
       const since = performance.now() - SPEAKING_HOLD_MS

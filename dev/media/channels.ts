@@ -7,19 +7,19 @@ import { seatTeammate, type Teammate } from './teammate'
 import type { Grant } from './token'
 
 const REVIEW_MS = 100
-/** The platform's word takes a moment to reach a media server; a client that leaves by itself is gone by then. */
+/** How long a member without rights stays, as on a real server. Clients that leave by themselves are gone by then. */
 const REMOVAL_MS = 1_000
 
 export interface MediaDeps {
   now: () => number
-  /** What the platform lets somebody do in a channel right now; null when they don't belong there. */
+  /** What a member may do in a channel at present. Null if the platform doesn't allow them in it. */
   rights: (channel: string, identity: string) => { canPublish: boolean } | null
   log: (line: string) => void
 }
 
 export type Channels = ReturnType<typeof createChannels>
 
-/** Every channel that has members, held to what the platform allows. */
+/** Keeps every channel that has members, and enforces what the platform allows them. */
 export function createChannels({ rights, log }: MediaDeps) {
   const channels = new Map<string, Channel>()
   const unwantedSince = new WeakMap<Member, number>()
@@ -59,7 +59,7 @@ export function createChannels({ rights, log }: MediaDeps) {
     review,
     serve(socket: WebSocket, grant: Grant, resumes: boolean) {
       if (resumes) return refuseResume(socket)
-      // A real server renews a client's token when its rights change; ours comes back with the old one.
+      // A real server sends a new token when rights change. Here a client still has its old one, so we correct it.
       serveClient(socket, { ...grant, ...rights(grant.channel, grant.identity) }, open(grant.channel), log)
     },
     speak(grant: Grant, on: boolean) {

@@ -20,7 +20,7 @@ import type { Grant } from './token'
 
 const send = (socket: WebSocket, message: Signal) => socket.send(new SignalResponse({ message }).toBinary())
 
-/** We keep nothing that could be resumed: the client is told to join afresh. */
+/** Tells the client to join again, because no state is kept that it could resume. */
 export function refuseResume(socket: WebSocket) {
   send(socket, { case: 'leave', value: new LeaveRequest({ action: LeaveRequest_Action.RECONNECT }) })
 }
@@ -96,7 +96,7 @@ export function serveClient(socket: WebSocket, grant: Grant, channel: Channel, l
     }
   }
 
-  // In their order: an offer must find the track that was named before it.
+  // Messages are handled one after the other, because an offer must find the track that was named before it.
   let handled = Promise.resolve()
   socket.on('message', (data: Buffer) => {
     handled = handled.then(() => handle(SignalRequest.fromBinary(data))).catch(fail)

@@ -12,12 +12,12 @@ import {
 } from 'werift'
 import { createPublication, forward, type Member, type Publication, type Signal } from './member'
 
-/** In dB below full scale; anything softer is nobody speaking. */
+/** In dB below full scale. Softer sound doesn't count as speech. */
 const SOFTEST_SPEECH = 50
 
 const createConnection = () =>
   new RTCPeerConnection({
-    // The browser finds us: no candidates of its own are needed, and nothing leaves this machine.
+    // The browser finds this connection, which needs no candidates of its own. Nothing leaves this machine.
     iceLite: true,
     iceServers: [],
     iceUseIpv4: false,
@@ -25,7 +25,7 @@ const createConnection = () =>
     iceAdditionalHostAddresses: ['127.0.0.1'],
     iceInterfaceAddresses: { udp4: '127.0.0.1' },
     bundlePolicy: 'max-bundle',
-    // The browser's own number for Opus: under another one it drops every packet without a word.
+    // The browser's own number for Opus. With any other number, it drops every packet without an error.
     codecs: { audio: [useOPUS({ payloadType: 111 })], video: [useVP8()] },
     headerExtensions: { audio: [useAudioLevelIndication()], video: [] },
   })
@@ -35,17 +35,17 @@ interface Arrivals {
   unpublish(publication: Publication): void
 }
 
-/** The connection over which a client sends. It names each track first, then offers it. */
+/** The connection over which a client sends. The client names each track first, then offers it. */
 export function createIncoming({ publish, unpublish }: Arrivals) {
   const connection = createConnection()
-  /** By the id that the client knows its track under, which the offer repeats. */
+  /** Tracks that were named but not offered yet, by the client's own id for them. The offer repeats this id. */
   const named = new Map<string, TrackInfo>()
   const received = new Map<RTCRtpTransceiver, Publication>()
 
   function receive(transceiver: RTCRtpTransceiver) {
     const id = transceiver.receiver.remoteTrackId ?? ''
     const info = named.get(id)
-    // The track of somebody who may not publish is offered all the same.
+    // A client offers its track even if it may not publish. Such a track isn't in `named`.
     if (!info) return
     named.delete(id)
     const publication = createPublication(info)
@@ -59,7 +59,7 @@ export function createIncoming({ publish, unpublish }: Arrivals) {
 
   return {
     expect: (id: string, info: TrackInfo) => void named.set(id, info),
-    /** Also a track that is named and has not arrived yet. */
+    /** Returns the track with this id, even if it was only named and hasn't arrived yet. */
     find: (sid: string) =>
       [...named.values(), ...[...received.values()].map(({ info }) => info)].find((info) => info.sid === sid),
     async answer({ sdp, id }: SessionDescription): Promise<Signal> {
@@ -75,14 +75,14 @@ export function createIncoming({ publish, unpublish }: Arrivals) {
       return { case: 'answer', value }
     },
     close() {
-      // The connection forgets a track that was taken back, whose reports would go on for ever.
+      // `connection.close` doesn't stop tracks that the client has taken back. Their reports would go on for ever.
       for (const { receiver } of received.keys()) receiver.stop()
       return connection.close()
     },
   }
 }
 
-/** The connection over which a client hears the others. One offer is out at a time; later tracks wait for its answer. */
+/** The connection over which a client hears the others. Only one offer is open. Later tracks wait for its answer. */
 export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unknown) => void) {
   const connection = createConnection()
   let waiting: (() => void)[] = []
@@ -105,7 +105,7 @@ export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unk
       const track = new MediaStreamTrack({ kind: 'audio' })
       function pass(packet: RtpPacket) {
         const copy = packet.clone()
-        // Their numbers were agreed on the sender's connection, and mean something else on this one.
+        // The numbers of these extensions were agreed on for the sender's connection. Here they mean something else.
         copy.header.extension = false
         copy.header.extensions = []
         track.writeRtp(copy)
@@ -114,7 +114,7 @@ export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unk
       listeners.add(pass)
       waiting.push(() => connection.addTransceiver(track, { direction: 'sendonly', streams }))
       offer().catch(fail)
-      // The track stays in the connection, silent: the client lets go of it when its owner no longer lists it.
+      // The track stays in the connection without sound. The client drops it when its owner no longer lists it.
       return () => void listeners.delete(pass)
     },
     async accept({ sdp }: SessionDescription) {

@@ -12,8 +12,8 @@ export const MEDIA_PATH = '/livekit'
 export type MediaServer = ReturnType<typeof createMediaServer>
 
 /**
- * A media server for one machine, which speaks as much of LiveKit's protocol as voice and match recording use. It
- * knows only the older way in, `/rtc`, to which clients fall back when `/rtc/v1` is not found.
+ * A media server for one machine, which speaks as much of LiveKit's protocol as voice and match recording use. It only
+ * knows the older address, `/rtc`. Clients use it when `/rtc/v1` is not found.
  */
 export function createMediaServer(deps: MediaDeps) {
   const sockets = new WebSocketServer({ noServer: true })
@@ -24,7 +24,7 @@ export function createMediaServer(deps: MediaDeps) {
   const grantOf = (query: URLSearchParams) => readGrant(query.get('access_token') ?? '', deps.now())
 
   return {
-    /** Clients ask this after a refused socket, to learn why. */
+    /** Whether the token in the query is valid. Clients ask this after a refused socket, to learn the reason. */
     admits: (query: URLSearchParams) => grantOf(query) !== null,
 
     async upgrade(request: IncomingMessage, stream: Duplex, head: Buffer) {
@@ -40,15 +40,15 @@ export function createMediaServer(deps: MediaDeps) {
       })
     },
 
-    /** Somebody's rights have changed; without this call the server notices it a moment later. */
+    /** Applies changed rights at once. Without this call, the server notices them a moment later. */
     review: () => channels?.review(),
-    /** Lets somebody without a client hum in a channel, or fall silent. */
+    /** Makes somebody without a client hum in a channel, or fall silent. */
     speak: async (grant: Grant, on: boolean) => (await load()).speak(grant, on),
-    /** Closes somebody's microphone in a channel; they may open it again while they may publish. */
+    /** Closes somebody's microphone in a channel. They can open it again while they may publish. */
     mute: (channel: string, identity: string) => channels?.mute(channel, identity),
-    /** Breaks a client's connection; it comes back by itself. */
+    /** Breaks a client's connection. The client connects again by itself. */
     cut: (identity: string) => channels?.cut(identity),
-    /** Sends a client away for good. */
+    /** Ends a client's connection. The client doesn't connect again. */
     remove: (identity: string) => channels?.remove(identity),
     /** Who is connected, and how many packets each of their tracks has brought. */
     members: () => channels?.members() ?? [],

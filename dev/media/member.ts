@@ -40,12 +40,12 @@ export function forward(publication: Publication, packet: RtpPacket, hasSound: b
 export interface Member extends Grant {
   sid: string
   publications: Set<Publication>
-  /** Clients drop an update that is older than what they know. */
+  /** Grows with each update. Clients ignore an update with an older version than they know. */
   version: number
   tell(signal: Signal): void
-  /** Starts to pass another member's track on; returns what ends that. */
+  /** Starts to send another member's track to this member. Returns a function that stops it. */
   hear(from: Member, publication: Publication): () => void
-  /** Without a reason the connection just breaks, and a client comes back by itself. */
+  /** Ends the connection. Without a reason it just breaks, and a client connects again by itself. */
   end(reason?: DisconnectReason): void
 }
 

@@ -59,7 +59,7 @@ export function seatTeammate(grant: Grant, channel: Channel): Teammate {
     publications: new Set(),
     version: 0,
     tell(signal) {
-      // As a client does whose microphone the server closes.
+      // A client falls silent when the server closes its microphone, and so does a teammate.
       if (signal.case === 'mute') clearInterval(timer)
     },
     hear: () => () => {},

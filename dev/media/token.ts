@@ -4,7 +4,7 @@ import { createHmac } from 'node:crypto'
 const KEY = { id: 'devkey', secret: 'secret' }
 const LIFE_SECONDS = 6 * 60 * 60
 
-/** Who may enter which channel. */
+/** Allows one person to enter one channel. */
 export interface Grant {
   identity: string
   name: string
@@ -38,7 +38,7 @@ export function signGrant({ identity, name, channel, canPublish }: Grant, nowMs:
   return `${content}.${signature(content)}`
 }
 
-/** Null for a token that is not ours, or not of this time. */
+/** Returns null if the token isn't signed by us, or isn't valid at this time. */
 export function readGrant(token: string, nowMs: number): Grant | null {
   const [head, body = '', signed] = token.split('.')
   if (signed !== signature(`${head}.${body}`)) return null

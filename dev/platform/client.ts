@@ -10,7 +10,7 @@ interface Answer<T> {
   body: T
 }
 
-/** Calls the API as a client does. */
+/** Returns a function that calls the API as a client does. */
 export function apiClient({ port }: Platform, credentials: Record<string, string> = {}) {
   return async function call<T = Json>(
     route: string,
@@ -48,7 +48,7 @@ export async function enter(platform: Platform, { name, password }: DemoAccount)
   return { token, onlineId, call, online }
 }
 
-/** A socket that has sent its credentials; it keeps what it receives. */
+/** Opens a socket, sends its credentials and keeps all frames that it receives. */
 export function connect({ port }: Platform, { token, onlineId }: { token: string; onlineId: string }) {
   const socket = new WebSocket(`ws://127.0.0.1:${port}/ws`)
   const frames: Json[] = []

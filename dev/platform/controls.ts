@@ -49,7 +49,7 @@ interface ControlParts {
   telemetry: Telemetry
 }
 
-/** What tests and start scripts may do with the platform behind the client's back. */
+/** Functions with which tests and start scripts control the platform, without the client's knowledge. */
 export function createControls(parts: ControlParts) {
   const { world, faults, journal, setDown, diagnostics, rooms, orders } = parts
   const { fail, garble, hang, drop, slow, holdReply, loseReply, struck, abandoned, clear } = faults
@@ -59,15 +59,15 @@ export function createControls(parts: ControlParts) {
     push: (userId: number, frame: Push) => world.hub.push(userId, frame),
     /** Closes the user's sockets with a code of the realtime service. */
     closeSocket: (userId: number, code: number, reason?: string) => world.hub.close(userId, code, reason),
-    /** The realtime service takes no new connections, while the API goes on. */
+    /** Whether the realtime service refuses new connections. The API still works. */
     refuseSockets: (on: boolean) => void (world.settings.refuseSockets = on),
     /**
-     * The sockets that are open now carry nothing any more, either way, while both ends take them for sound. `flow`
-     * ends that, and what was under way arrives. New ones aren't affected.
+     * Holds back all data on the open sockets, in both directions, while both ends believe that the connection works.
+     * `flow` ends this and delivers the data. New sockets aren't affected.
      */
     stallSockets: world.hub.stall,
     flow: world.hub.flow,
-    /** Whether the user's client hears of pushes. */
+    /** Whether a client of the user receives pushes. */
     isConnected: (userId: number) => world.hub.isHeard(userId),
     /** Ends all logins of the user, as a changed password elsewhere does. */
     revoke(userId: number, message = '登录已失效，请重新登录') {
@@ -75,14 +75,14 @@ export function createControls(parts: ControlParts) {
       world.hub.close(userId, 4003, message)
     },
 
-    /** Trouble for the next calls of a route like "POST /orders" or "act.message.send"; `clear` ends it. */
+    /** Makes the next calls of a route like "POST /orders" or "act.message.send" fail or wait. `clear` ends this. */
     next: { fail, garble, hang, drop, slow, holdReply, loseReply, struck, abandoned, clear },
-    /** Unreachable at the same address until `up`. */
+    /** Makes the platform unreachable until `up` is called. Its address stays the same. */
     down: () => setDown(true),
     up: () => setDown(false),
-    /** The last requests, oldest first, with what they carried and how they were answered. */
+    /** The last requests with their content and the status of their answer, oldest first. */
     requests: journal.requests,
-    /** What clients asked for that the platform doesn't have, like "GET /rooms/{id}". */
+    /** Routes that clients have called but the platform doesn't have, for example "GET /rooms/{id}". */
     unknownRoutes: journal.unknown,
 
     /** Moves the server's clock forward by milliseconds. */
@@ -106,9 +106,9 @@ export function createControls(parts: ControlParts) {
     social: parts.social,
     media: {
       members: parts.media.members,
-      /** Breaks the user's media connections; a client comes back by itself. */
+      /** Breaks the user's media connections. The client connects again by itself. */
       cut: (userId: number) => parts.media.cut(mediaIdentity(userId)),
-      /** Ends them for good. */
+      /** Ends the user's media connections. The client doesn't connect again. */
       remove: (userId: number) => parts.media.remove(mediaIdentity(userId)),
     },
     pay: (orderNo: string) => void orders.pay(orderNo),
@@ -116,7 +116,7 @@ export function createControls(parts: ControlParts) {
       orders: orders.of,
       endOrder: orders.end,
       endMemberships: (userId: number, inMs?: number) => endMemberships(world, userId, inMs),
-      /** As a reward or another device brings it. */
+      /** Gives membership time, as a reward or a purchase on another device does. */
       grantMembership: (userId: number, clubId: number, days: number) =>
         grantMembership(world, userId, clubId, days),
       grantTickets: (userId: number, quantity: number) =>

@@ -56,7 +56,7 @@ export interface Platform {
   /** Accounts to sign in with, for printing. */
   accounts: DemoAccount[]
   controls: Controls
-  /** Whom the simulated net core finds in the network of a lease; `config` is the lease's. */
+  /** Returns the people whom the simulated net core finds in a network. `config` comes from the network's lease. */
   networkPeers: (config: Record<string, unknown>) => NetworkPeer[]
   stop(): Promise<void>
 }

@@ -6,7 +6,7 @@ import { setTimeout } from 'node:timers/promises'
 /** "VSLP" */
 const MAGIC = 0x56534c50
 
-/** Opens one port for both. The one that the system picks may already take somebody else's datagrams. */
+/** Opens the same port for TCP and UDP. Tries another one if the system's choice is already in use for UDP. */
 async function shareOnePort(tcp: Server): Promise<DatagramSocket> {
   for (;;) {
     await once(tcp.listen(0, '127.0.0.1'), 'listening')
@@ -25,12 +25,12 @@ async function shareOnePort(tcp: Server): Promise<DatagramSocket> {
 export type Relay = Awaited<ReturnType<typeof startRelay>>
 
 /**
- * A relay as far as a client can probe it without a net core: on one port it takes TCP connections and echoes the
+ * Starts a relay that only answers probes, without a net core. On one port, it accepts TCP connections and echoes the
  * datagrams of its protocol.
  */
 export async function startRelay() {
   const trouble = {
-    /** So many of the next datagrams get no answer. */
+    /** How many of the next datagrams get no answer. */
     drop: 0,
     delayMs: 0,
   }

@@ -115,7 +115,7 @@ test('a phone signs a desktop in', async () => {
   })
 })
 
-/** What the widget's workers do: find a number whose hash begins as asked. */
+/** Solves a challenge as the captcha widget does: finds numbers whose hashes begin with the given texts. */
 function solve(token: string, { c, s, d }: { c: number; s: number; d: number }): number[] {
   const stream = (seed: string, length: number) => {
     let state = 2_166_136_261

@@ -40,7 +40,7 @@ test('a message sent over one socket reaches the other, once, however often it i
   await expect.poll(() => sender.of('resp')).toHaveLength(2)
   const [first, again] = sender.of('resp').map((frame) => (frame.payload as { id: number }).id)
   expect(first).toBe(again)
-  // Frames of one socket keep their order: whatever was sent before this one is there with it.
+  // The frames of a socket keep their order: when this one has arrived, all earlier ones have, too.
   platform.controls.push(names[1]!.userId, { type: 'push.event.reminder' })
   await expect.poll(() => receiver.of('push.event.reminder')).toHaveLength(1)
   const arrived = receiver.of('push.message').map((frame) => (frame.message as { body: string }).body)

@@ -36,7 +36,7 @@ test('trouble is ordered for the next call of a route only', async () => {
 })
 
 test.each([
-  // Known to the sender and stored: at first, and once the trouble is over.
+  // Whether the sender has an answer, and whether the message is stored: during the fault, then after its end.
   ['hang', [false, false], [true, true]],
   ['drop', [false, false], [false, false]],
   ['holdReply', [false, true], [true, true]],
@@ -64,7 +64,7 @@ test.each([
     .call(`POST /conversations/${id}/messages`, message('call'))
     .then(() => answers.add('call'), unanswered)
   socket.send('act.message.send', message('frame'), 'frame')
-  // Whoever was served after both shows that they had their chance.
+  // Both messages were sent before these requests. When these are answered, the platform has seen both.
   const afterBoth = async (ping: string) => {
     await entered.call('GET /me')
     socket.send('ctl.ping', {}, ping)
@@ -120,7 +120,7 @@ test('unknown paths answer emptily and are told once', async () => {
   expect(log).toEqual(['no answer yet for GET /nothing/{id}', 'no answer yet for POST /nothing'])
 })
 
-/** `fetch` doesn't let its caller choose the Host. */
+/** Requests a page under another host name. `fetch` can't set the `Host` header. */
 function visit(host: string, method: string, path: string) {
   return new Promise<{ status: number; location: string; text: string }>((resolve, reject) => {
     const headers = { Host: host }

@@ -28,7 +28,7 @@ afterAll(() => client.stop())
 
 test('a realtime service that falls silent is left for another connection, and so is one without a welcome', async () => {
   await expect.poll(isConnected).toBe(true)
-  // An answered ping shows the client that this service answers them.
+  // Only after an answered ping does the client know that this service answers pings.
   await clock.skip(35)
   controls.next.hang('ctl.auth')
   controls.stallSockets()
@@ -58,7 +58,7 @@ test('who tries again is not kept waiting for what the client has asked by itsel
 })
 
 test('who has given up on a room is not seated by an answer that comes late', async () => {
-  // Whatever the test before has left waiting is gone.
+  // Ends all requests that the previous test has left waiting.
   controls.next.clear()
   await page.reload()
   await page.getByRole('link', { name: '野球场', exact: true }).click()

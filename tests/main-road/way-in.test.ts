@@ -15,7 +15,7 @@ walk((user) => {
       disturb('POST /auth/client-online')
       await user.button('登录').click()
       await endure()
-      // Without a question about another client: the one that is online is this one.
+      // The client must not ask whether to replace another client: the one that is online is this one.
       await reach(user.page.getByRole('navigation', { name: '主导航' }), user.button('登录'))
     },
     { outside: true },
@@ -31,7 +31,7 @@ walk((user) => {
     user.openRoom('第一辆车')
     await endure()
     user.openRoom('第二辆车')
-    // The client may be waiting for one more answer that never comes.
+    // The client may still be waiting for an answer that never comes. It gives up after 30 s.
     await user.skip(35)
     await user.room('第二辆车').waitFor()
   })
@@ -45,7 +45,7 @@ walk((user) => {
     await endure()
     if (mustRepeat) await user.button('提交报名').click()
     await user.page.getByText('已报名 · 已确认').waitFor()
-    // A second try would only hear "你已经报过名了".
+    // The button must disappear, because a second try would only be answered with "你已经报过名了".
     await user.button('提交报名').waitFor({ state: 'detached' })
   })
 

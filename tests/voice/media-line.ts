@@ -1,7 +1,7 @@
 import { SignalRequest, SignalResponse } from '@livekit/protocol'
 import type { Page } from 'playwright-core'
 
-/** The line between a page and the media server, which can be made slow; from the page's next load on. */
+/** Lets a test delay the media server's messages to a page, from the page's next load on. */
 export async function tapMediaLine(page: Page) {
   const seen = new Set<string | undefined>()
   let waiting: (() => void)[] | undefined
@@ -18,7 +18,7 @@ export async function tapMediaLine(page: Page) {
     })
   })
   return {
-    /** From now on, what the server says is on its way until `deliver`. */
+    /** Holds back all messages from the server until `deliver`. */
     hold() {
       seen.clear()
       waiting = []

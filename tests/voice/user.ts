@@ -9,7 +9,7 @@ export async function signIn(client: Client, index: number) {
   const page = await client.signIn(account)
   const ear = await attachEar(page)
   await page.reload()
-  // An address that is set while the page still starts is lost to its first navigation.
+  // A new address would be lost if it were set before the page's first navigation.
   await page.getByRole('navigation', { name: '主导航' }).waitFor()
   const bar = page.getByRole('region', { name: '房间语音控制' })
   const button = (name: string) => bar.getByRole('button', { name, exact: true })
@@ -17,7 +17,7 @@ export async function signIn(client: Client, index: number) {
     await bar.getByRole('button', { name: /^打开麦克风/ }).click()
     await button('关闭麦克风').waitFor()
   }
-  /** For a test that begins with an open microphone, whether it runs after the others or alone. */
+  /** Opens the microphone if it is closed, so that a test can run after the others or alone. */
   const needMicrophone = async () => {
     await button('打开麦克风').or(button('关闭麦克风')).waitFor()
     if (await button('打开麦克风').isVisible()) await openMicrophone()

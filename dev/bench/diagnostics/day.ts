@@ -15,14 +15,14 @@ const otherProcesses = Array.from({ length: 300 }, (_, pid) => row('svchost.exe'
 
 export type Day = ReturnType<typeof createDay>
 
-/** Whatever runs through the whole day. */
+/** A part of the diagnostics that runs all day. */
 export interface Service {
-  /** What it has done by the end. */
+  /** Returns the lines to print about what the service has done. */
   lines: () => string[]
   stop: () => void
 }
 
-/** Time, a room, and a Windows machine on which a game crashes every other hour and a VPN moves the routes. */
+/** Simulates a day in a room on a Windows machine: a game crashes every other hour, and a VPN changes the routes. */
 export function createDay() {
   const time = new ManualClock()
   const clock: Clock = {
@@ -95,7 +95,7 @@ export function createDay() {
     machine,
     history: new OverlayHistory(clock),
     programs: () => ({ started, mostAtOnce }),
-    /** Time stands still until this work is done: a real file takes longer than a simulated second. */
+    /** Stops the simulated time until this work is done: writing a real file takes longer than a simulated second. */
     hold<Result>(work: Promise<Result>): Promise<Result> {
       held.add(work)
       return work.finally(() => held.delete(work))

@@ -8,7 +8,7 @@ import type { Day, Service } from './day'
 
 const kib = (value: unknown) => `${Math.round(JSON.stringify(value).length / 1024)} KiB`
 
-/** The samplers, the game watcher and the observer of the local network. */
+/** Starts the sampler, the game watcher and the observer of the local network. */
 export function watchMachine({ clock, room, machine, history, programs }: Day): Service {
   const metric = { pid: 1, type: 'Browser', cpu: {}, memory: {} } as Electron.ProcessMetric
   const stopSampler = startRuntimeSampler(

@@ -25,11 +25,11 @@ const quality = { anchor: bad, node: bad, listening: true }
 const kib = (bytes: number) => `${Math.round(bytes / 1024)} KiB`
 
 /**
- * What the client reports by itself, as often as it can happen: the room loses packets all day, and its network fails
- * every few minutes. From the 8th to the 10th hour the platform can't be reached.
+ * Starts the automatic reports, with as much trouble as can happen: the room loses packets all day, and its network
+ * fails every few minutes. From the 8th to the 10th hour, the platform can't be reached.
  */
 export function reportTrouble({ clock, room, history, hold }: Day): Service {
-  // These services read the clock of the process.
+  // These services use the clock and the timers of the process instead of `clock`.
   mock.timers.enable({ apis: ['Date', 'setInterval', 'setTimeout'], now: clock.wall() })
   const start = clock.now()
   const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-bench-'))
@@ -105,7 +105,7 @@ export function reportTrouble({ clock, room, history, hold }: Day): Service {
     }),
   })
 
-  /** How long the main process does nothing else; what takes no time has told of nothing. */
+  /** Records how long `run` blocks the main process. A run of up to 1 ms has reported nothing and isn't counted. */
   function time(run: () => void) {
     const before = performance.now()
     run()

@@ -4,7 +4,7 @@ import { readFileSync } from 'node:fs'
 /** The system counts processor time in hundredths of a second. */
 const MS_PER_TICK = 10
 
-/** A process and all below it. */
+/** The ids of a process and of all its descendants. */
 function familyOf(leader: number): number[] {
   const list = execFileSync('ps', ['-eo', 'pid=,ppid='], { encoding: 'utf8' }).trim().split('\n')
   const processes = list.map((line) => line.trim().split(/\s+/).map(Number))
@@ -14,7 +14,7 @@ function familyOf(leader: number): number[] {
   return family
 }
 
-/** A process may end while it is looked at. */
+/** Reads a file about a process. Returns an empty text if the process has ended. */
 function read(pid: number, file: string): string {
   try {
     return readFileSync(`/proc/${pid}/${file}`, 'utf8')
@@ -24,8 +24,8 @@ function read(pid: number, file: string): string {
 }
 
 /**
- * Of a process and all below it, in MiB. The browser's program files count once and in full, however many of its
- * processes, and of other browsers on this machine, have them open.
+ * The memory of a process and all its descendants, in MiB. The browser's program files count once and in full, even if
+ * several of its processes, or other browsers on this machine, share them.
  */
 export function memoryOf(leader: number): number {
   const processes = familyOf(leader).map((pid) => {
@@ -38,21 +38,21 @@ export function memoryOf(leader: number): number {
   return (own + Math.max(...processes.map(({ files }) => files))) / 1024
 }
 
-/** That the process has used so far, with what it started and what has ended since. */
+/** The processor time of a process so far, in ms. Includes its children that have ended. */
 function processorTimeOf(pid: number): number {
-  // The program's name stands in brackets and may hold spaces.
+  // The field before these is the program's name in brackets, which may contain spaces.
   const fields = read(pid, 'stat').split(') ').at(-1)!.split(' ')
   return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks), 0) * MS_PER_TICK
 }
 
 export interface ProcessorTime {
-  /** Of the main process and the pages, where all of an application's own code runs. */
+  /** The time of the main process and the pages, which run all of the application's own code. */
   own: number
-  /** With the browser's other processes, which draw, play and fetch for it. */
+  /** The time of all processes, with those of the browser that draw, play sound and load data. */
   all: number
 }
 
-/** In milliseconds, since the application started. */
+/** Returns the processor time since the application started, in ms. */
 export function processorTime(leader: number): ProcessorTime {
   const time = { own: 0, all: 0 }
   for (const pid of familyOf(leader)) {

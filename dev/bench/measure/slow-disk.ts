@@ -1,8 +1,8 @@
 import type { Client } from '../../../tests/client'
 
 /**
- * From now on each `fsync` of the main process takes this long, as on a hard disk that is busy. Gives what tells how
- * long that process answered nobody at most since then, and how often it wrote.
+ * Makes each `fsync` of the main process take `ms` longer, as on a busy hard disk. The returned function tells the
+ * longest time for which the main process has been blocked since then, and how often it has called `fsync`.
  */
 export async function slowDisk(client: Client, ms: number) {
   await client.evaluate(async (_electron, ms) => {
@@ -27,7 +27,7 @@ export async function slowDisk(client: Client, ms: number) {
     }
     process.getBuiltinModule('node:module').syncBuiltinESMExports()
 
-    // Without the time in which the thread could have run, but the machine was busy with something else.
+    // The time on the clock, without the time in which the thread could have run but other programs had the processor.
     const own = () =>
       performance.now() - Number(readFileSync('/proc/self/schedstat', 'utf8').split(' ')[1]) / 1e6
     let last = own()

@@ -12,7 +12,7 @@ import { roomOf } from './rooms/lookup'
 
 const IMAGE_LIMIT = 8 * 1024 * 1024
 
-/** Ends in the picture's name, by which clients find the copy that they ship. */
+/** The address must end in the picture's name, by which clients find their own copy of the picture. */
 const presetUrl = (slug: string) => `/media/presets/${slug}`
 
 export function accountRoutes(world: World, api: Routes, site: Routes) {

@@ -11,7 +11,7 @@ import type { SignIn } from './sign-in'
 export const PHONE = /^1[3-9]\d{9}$/
 export const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 
-/** Sign-in by code, password and authenticator, and the way back for who lost the authenticator. */
+/** Sign-in by code, password or authenticator, and recovery for users who have lost their authenticator. */
 export function authRoutes(world: World, api: Routes, signIn: SignIn, captcha: Captcha) {
   const recoveries = new Map<string, { userId: number; secret: string }>()
 

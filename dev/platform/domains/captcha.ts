@@ -6,7 +6,7 @@ import { refuse } from '../http/refusal'
 import type { Routes } from '../http/routes'
 import type { World } from '../world'
 
-/** Solved by plain script in well under a second, which is what tests have; the default takes it a minute. */
+/** Tests solve this in plain JavaScript, in well under a second. With the default settings they would need a minute. */
 const CHALLENGE = { challengeCount: 12, challengeSize: 32, challengeDifficulty: 3 }
 
 const solver = createRequire(import.meta.url).resolve('@cap.js/wasm/browser/cap_wasm_bg.wasm')
@@ -15,7 +15,7 @@ function createCap() {
   const events = ['beforeExit', 'SIGINT', 'SIGTERM', 'SIGQUIT'] as const
   const before = events.map((event) => new Set(process.listeners(event as 'SIGINT')))
   const cap = new Cap({ noFSState: true })
-  // The library ends the whole process on signals; whoever runs this server has more to shut down.
+  // On a signal, the library would end the process before the caller has shut down everything else.
   events.forEach((event, index) => {
     for (const listener of process.listeners(event as 'SIGINT')) {
       if (!before[index]?.has(listener)) process.removeListener(event, listener)
@@ -47,7 +47,7 @@ export function captchaRoutes(world: World, api: Routes, site: Routes): Captcha 
       token: String(body.token ?? ''),
       solutions: Array.isArray(body.solutions) ? body.solutions : [],
     })
-    // The library knows only the machine's clock, while callers compare with this server's Date.
+    // The library uses the machine's clock, but callers compare `expires` with this server's `Date` header.
     return result.expires ? { ...result, expires: result.expires + world.clock.offset } : result
   })
 

@@ -8,12 +8,12 @@ import type { World } from '../world'
 const OVERSIZED = 8 * 1024 * 1024 + 1
 const SLOW = 15_000
 
-/** Stores of pictures send the name under which one was uploaded, in the bytes of UTF-8 as they are. */
+/** Image stores send the name of the uploaded file in this header, as UTF-8 bytes without any escaping. */
 const FILE_NAME = Buffer.from('inline; filename="海报.svg"').toString('latin1')
 
 /** The public lists of games and stickers with their pictures. */
 export function createCatalog(world: World, api: Routes, site: Routes) {
-  /** A caller that holds the current list gets a small answer. */
+  /** Leaves out the items if the caller already has the current version. */
   function versioned(call: Call, items: unknown[]) {
     const version = createHash('sha256').update(JSON.stringify(items)).digest('hex').slice(0, 16)
     return call.query.get('version') === version
@@ -43,7 +43,7 @@ export function createCatalog(world: World, api: Routes, site: Routes) {
   })
 
   return {
-    /** Adds a sticker pack whose pictures are no pictures, too large or late. */
+    /** Adds a sticker pack whose pictures are no pictures, too large or slow. */
     addOddPictures() {
       const names = ['text', 'empty', 'oversized', 'slow']
       world.stickers.push({

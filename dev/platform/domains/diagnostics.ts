@@ -10,7 +10,7 @@ import { createLease, TEST_PEER } from './rooms/network'
 const KEPT = 50
 const MAX_BYTES = 2_097_152
 const MAX_JSON_BYTES = 6_291_456
-/** How long a test's network stands when its client doesn't give it back. */
+/** How long the network of a test exists if the client doesn't end the test. */
 const LIFE = 5 * MINUTE
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 
@@ -49,12 +49,12 @@ function readReport(call: Call): Report {
 
 export type Diagnostics = ReturnType<typeof createDiagnostics>
 
-/** Uploaded reports, and networks on which clients test themselves. */
+/** Receives diagnostic reports, and provides the networks for the clients' network tests. */
 export function createDiagnostics(world: World, api: Routes) {
   const reports: Report[] = []
   const digests = new Map<string, string>()
   const answers: ('not-yet' | 'wrong-id')[] = []
-  /** Whose network it is and until when it stands, by the test's id; an id is good for one test. */
+  /** Network tests by their id, with the user and the end of the network. An id can be used for only one test. */
   const tests = new Map<string, { userId: number; endsAt: number }>()
   const isStanding = ({ endsAt }: { endsAt: number }) => endsAt > world.clock.now()
 
@@ -66,7 +66,7 @@ export function createDiagnostics(world: World, api: Routes) {
     if (answer === 'not-yet') return new Reply(202, { 'Content-Type': 'application/json' }, '{}')
     if (answer === 'wrong-id') return { ...receipt, id: randomUUID() }
 
-    // Who missed the answer sends the same bytes again. Anything else under a known id is a mistake.
+    // A client that missed the answer sends the same bytes again. Other bytes with a known id are an error.
     const digest = createHash('sha256').update(call.bytes).digest('hex')
     const known = digests.get(id)
     if (known === digest) return receipt
@@ -97,7 +97,7 @@ export function createDiagnostics(world: World, api: Routes) {
   api.signedIn('DELETE /me/network-tests/{testID}', (call, user) => {
     const id = call.param('testID')
     const test = tests.get(id)
-    // Who stops while the request for the network is on its way gets none afterwards.
+    // The end of a test may arrive before its start. Its id then counts as used, so that no network is created.
     if (!test) tests.set(id, { userId: user.id, endsAt: 0 })
     if (test?.userId !== user.id || !isStanding(test)) return refuse(404, 'not_found', '联网测试不存在')
     test.endsAt = 0
@@ -105,7 +105,7 @@ export function createDiagnostics(world: World, api: Routes) {
 
   return {
     reports,
-    /** Takes the next uploads without keeping them: confirmed for later, or under another report's id. */
+    /** The next uploads aren't stored. They are answered with 202, or with the id of another report. */
     answerNext: (...next: typeof answers) => void answers.push(...next),
   }
 }

@@ -119,7 +119,7 @@ export function matchRoutes(world: World, api: Routes, { bySlug, byId, registere
     return resultView(result)
   })
 
-  /** The staff decides about the open report of a match. Only one that it approves counts and moves the winner on. */
+  /** Approves or rejects the pending result of a match. If approved, it counts, and the winner moves on. */
   function review(matchId: number, approve: boolean, note = '') {
     const result = world.results.find((entry) => entry.match_id === matchId && entry.status === 'pending')
     const match = world.matches.find(({ id }) => id === matchId)

@@ -13,7 +13,7 @@ interface Events {
   isOpen: (event: GameEvent) => boolean
 }
 
-/** Teams that players found and join by themselves. */
+/** Teams that players create and join by themselves. */
 export function teamRoutes(world: World, api: Routes, { byId, registered, isOpen }: Events) {
   const peopleOf = (teamId: number) => world.registrations.filter((entry) => entry.team_id === teamId)
 
@@ -25,7 +25,7 @@ export function teamRoutes(world: World, api: Routes, { byId, registered, isOpen
     return team
   }
 
-  /** Also leaves the team that somebody was in: the next one leads it, and an empty one is gone. */
+  /** Moves a player to `team`, or out of all teams. The old team gets a new captain, or is deleted if it is empty. */
   function enterTeam(entry: Registration, team: Team | null, role = '') {
     const left = entry.team_id
     const wasCaptain = entry.role === 'captain'
@@ -39,7 +39,7 @@ export function teamRoutes(world: World, api: Routes, { byId, registered, isOpen
     if (!next && !plays) world.teams = world.teams.filter((other) => other.id !== left)
   }
 
-  /** The event and the caller's sign-up, while teams can still change. */
+  /** Returns the event and the user's sign-up. Refuses if players can't create and join teams themselves. */
   function forming(call: Call, user: User) {
     const event = byId(call)
     const entry = registered(event, user)

@@ -26,7 +26,7 @@ const reminders = [
   { kind: 'hour', lead: HOUR },
 ] as const
 
-/** Events with their sign-up; teams, matches and results stand beside. */
+/** Events and the sign-up for them. Teams, matches and results have their own files. */
 export function createEvents(world: World, api: Routes, site: Routes) {
   const byId = (call: Call) =>
     world.events.find((event) => event.id === call.id()) ?? refuse(404, 'event_not_found', '活动不存在')
@@ -72,7 +72,7 @@ export function createEvents(world: World, api: Routes, site: Routes) {
 
   api.signedIn('GET /events/{slug}', (call) => view(bySlug(call)))
 
-  // Open to everybody: pictures and downloads of a document carry no login.
+  // Open to everybody, because the requests for a document's pictures and downloads don't include the login.
   api.open('GET /public/events/{slug}/assets/{asset}', (call) => {
     const asset = eventAssets[call.param('asset')]
     if (asset?.slug !== call.param('slug')) refuse(404, 'asset_not_found', '附件不存在')
@@ -102,7 +102,7 @@ export function createEvents(world: World, api: Routes, site: Routes) {
     }
   })
 
-  /** Sign-up without a bound is open on that side. */
+  /** Whether users can sign up for the event now. A missing start or end of the sign-up time is no limit. */
   function isOpen({ status, ends_at, enroll_starts_at, enroll_ends_at }: GameEvent) {
     const now = world.clock.iso()
     return (
@@ -130,7 +130,7 @@ export function createEvents(world: World, api: Routes, site: Routes) {
     const entry: Registration = {
       event_id: event.id,
       user_id: user.id,
-      // Beyond the places that are sure, the organiser decides.
+      // When all places are taken, the organiser decides about each sign-up.
       status: event.capacity > 0 && countOf(event) >= event.capacity ? 'pending' : 'confirmed',
       team_id: null,
       team_name: call.text('team_name'),
@@ -174,7 +174,7 @@ export function createEvents(world: World, api: Routes, site: Routes) {
   })
 
   return {
-    /** Tells the event's players that it is about to start, whatever the clock says. */
+    /** Reminds the event's players that it is about to start, whatever the time is. */
     remind(slug: string, kind?: 'day' | 'hour') {
       const event = world.events.find((entry) => entry.slug === slug)
       if (event) remind(event, kind)

@@ -4,7 +4,7 @@ import type { World } from '../world'
 import { DAY } from '../world/clock'
 import { platformPrices, type GiftBatch } from '../world/commerce'
 
-/** What purchases, codes and tickets turn into. */
+/** What users get for purchases, codes and rewards: memberships, day tickets and gift codes. */
 
 function tellMembership(world: World, userId: number) {
   world.hub.push(userId, { type: 'push.membership' })
@@ -14,9 +14,9 @@ export function refuseBanned(world: World, userId: number, clubId: number) {
   if (world.membership(userId, clubId)?.banned_at) refuse(403, 'club_banned', '你已被该俱乐部封禁')
 }
 
-/** Lets all of the user's memberships run out: now, or in so many milliseconds. */
+/** Ends all of the user's memberships: now, or in this many milliseconds. */
 export function endMemberships(world: World, userId: number, inMs = -1000) {
-  // One moment for all: a millisecond would decide which of them ends last, and is the one to warn of.
+  // All get the same end. Otherwise a millisecond would decide which one ends last and is warned about.
   const end = world.clock.iso(inMs)
   for (const entry of world.memberships) {
     if (entry.user_id === userId && entry.access_until) entry.access_until = end
@@ -24,7 +24,7 @@ export function endMemberships(world: World, userId: number, inMs = -1000) {
   tellMembership(world, userId)
 }
 
-/** Adds days to the running membership, or starts one; answers its new end. */
+/** Adds days to the current membership, or starts one. Returns its new end. */
 export function grantMembership(world: World, userId: number, clubId: number, days: number): string {
   const now = world.clock.now()
   let entry = world.membership(userId, clubId)
@@ -64,7 +64,7 @@ function enterTicketChange(world: World, user_id: number, delta: number, note: s
     source_club_name: delta > 0 ? club : '',
     target_club_name: delta > 0 ? '' : club,
   })
-  // Not `ticket-batches`: a client has to think of those by itself.
+  // `ticket-batches` isn't in the list: a client must know by itself that they have changed, too.
   world.hub.push(user_id, { type: 'push.resources', domains: ['ticket-status', 'ticket-ledger'] })
 }
 
@@ -88,7 +88,7 @@ export function grantTickets(
   enterTicketChange(world, userId, quantity, note, clubName)
 }
 
-/** Takes the tickets that end first. */
+/** Spends day tickets. Those that expire first are taken first. */
 export function spendTickets(world: World, userId: number, quantity: number, clubName: string) {
   let left = quantity
   for (const batch of usable(world, userId)) {

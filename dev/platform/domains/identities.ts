@@ -26,9 +26,9 @@ export function currentUser(user: User): CurrentUser {
 
 const KINDS_OF_CHARACTERS = [/[a-z]/i, /\d/, /[^a-z\d]/i]
 
-/** What an account can be reached and signed in by. */
+/** The phone number, the e-mail address, the outside accounts and the password of an account. */
 export function identityRoutes(world: World, api: Routes, stepUp: StepUp) {
-  /** When a number or address was bound since the start; the others came with the registration. */
+  /** When a phone number or e-mail address was bound. Those that aren't in here came with the registration. */
   const boundAt = new Map<string, string>()
   const taken = (field: 'phone' | 'email', value: string, owner: User) =>
     [...world.users.values()].some((user) => user !== owner && user[field] === value)

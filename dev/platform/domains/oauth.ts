@@ -18,7 +18,7 @@ export const providers: OAuthProvider[] = [
 interface Ticket {
   id: string
   provider: string
-  /** The account that gets the identity; null when somebody signs in. */
+  /** The account that gets the identity. Null if the ticket is for a sign-in. */
   ownerId: number | null
   until: number
   status: 'pending' | 'done' | 'failed' | 'expired'
@@ -26,7 +26,7 @@ interface Ticket {
   login?: LoginResponse
 }
 
-/** Authorisations at outside providers. Their pages are played by this server. */
+/** Authorisations by outside providers. This server also has pages that stand in for theirs. */
 export function createOAuth(
   world: World,
   api: Routes,

@@ -11,7 +11,7 @@ import { grantGiftCodes, grantMembership, grantTickets, refuseBanned, ticketBala
 
 const MAXIMUM = { membership: 3, ticket: 24, gift_code: 24 }
 
-/** Buying, up to the moment when the payment gateway reports back. */
+/** Handles orders until the payment gateway reports that they are paid. */
 export function createOrders(world: World, api: Routes) {
   const own = (call: Call, user: User): Order => {
     const order = world.orders.get(call.param('orderNo'))
@@ -19,10 +19,10 @@ export function createOrders(world: World, api: Routes) {
   }
 
   const find = (orderNo: string) => world.orders.get(orderNo) ?? refuse(404, 'order_not_found', '订单不存在')
-  /** Paid at the gateway, which hasn't told us yet. */
+  /** Numbers of orders that are paid at the gateway, which hasn't reported it yet. */
   const underway = new Set<string>()
 
-  /** What the gateway does once the money has arrived. */
+  /** Called when the gateway has received the money. Gives the user what the order was for. */
   function pay(orderNo: string): Order {
     const order = find(orderNo)
     underway.delete(orderNo)
@@ -40,7 +40,7 @@ export function createOrders(world: World, api: Routes) {
     setTimeout(pay, milliseconds, orderNo).unref()
   }
 
-  /** Every other end of an order. What a refunded one had bought stays. */
+  /** Ends an order in any way except payment. After a refund, the user still keeps what was bought. */
   function end(orderNo: string, status: Exclude<Order['status'], 'pending' | 'paid'>) {
     const order = find(orderNo)
     const from = status.endsWith('refunded') ? 'paid' : 'pending'
@@ -48,7 +48,7 @@ export function createOrders(world: World, api: Routes) {
     order.status = status
   }
 
-  /** The address of the gateway's page, which names the way back to us. */
+  /** Returns the address of the gateway's page. It contains the address to which that page leads back. */
   function checkoutUrl(order: Order, origin: string): string {
     const url = new URL(`${site.paymentGateway}/gateway.do`)
     url.search = new URLSearchParams({
@@ -104,7 +104,7 @@ export function createOrders(world: World, api: Routes) {
     world.orders.set(order.order_no, order)
     const page = { redirect_url: checkoutUrl(order, call.origin) }
     const code = { qr_code: `weixin://wxpay/bizpayurl?pr=${order.order_no}` }
-    // A test order carries both as decoys: a client must use neither.
+    // A test order has both a page and a code, as decoys. A client must use neither.
     const toPay = method.test_mode ? { ...page, ...code } : method.gateway === 'alipay' ? page : code
     return { order: { order_no: order.order_no, status: order.status }, pay: toPay }
   })

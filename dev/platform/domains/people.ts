@@ -6,7 +6,7 @@ import type { User } from '../world/people'
 import { personRow } from './person'
 import { isBlockedBetween } from './social'
 
-/** Looking people up, their cards and what guests said about their rooms. */
+/** Finds people, and returns their cards and how guests have rated their rooms. */
 export function peopleRoutes(world: World, api: Routes) {
   const comments = ['房主很耐心', '网络稳，人也好', '语音有点小', '', '下次还来']
 

@@ -4,7 +4,7 @@ import type { User } from '../world/people'
 import { participants } from './chat/threads'
 import { onlineCount } from './clubs/access'
 
-/** A worn title with its looks, as rows of people carry it. */
+/** The titles that a user wears, with their looks, as lists of people contain them. */
 function wornTitles(world: World, user: User) {
   return user.worn.flatMap((worn) => {
     const medal = world.medals.find((entry) => entry.id === worn.medal_id)
@@ -14,7 +14,7 @@ function wornTitles(world: World, user: User) {
   })
 }
 
-/** Everything that a lookup tells about somebody. */
+/** Everything that a lookup returns about a user. */
 export function personRow(world: World, user: User) {
   const { id, nickname, avatar_url } = user
   return { id, user_id: id, nickname, avatar_url, medal_displays: wornTitles(world, user) }
@@ -49,7 +49,7 @@ export function presenceOf(world: World, userId: number): PresenceState {
   return world.hub.isOnline(userId) ? 'online' : (world.user(userId)?.presence ?? 'unknown')
 }
 
-/** Friends, the staff of the user's clubs and everybody who sees those clubs hear of it. */
+/** Tells friends and club staff about a user's presence, and everybody about the clubs' new online counts. */
 export function announcePresence(world: World, userId: number) {
   const { hub, social, memberships, threads } = world
   const presence = presenceOf(world, userId)

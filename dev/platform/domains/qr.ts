@@ -11,7 +11,7 @@ import type { SignIn } from './sign-in'
 interface Ticket {
   id: string
   secret: string
-  /** The account to which a phone signs in; null when the phone signs a desktop in. */
+  /** The account that a phone signs in to. Null if the phone signs a desktop in. */
   ownerId: number | null
   until: number
   status: 'pending' | 'scanned' | 'approved' | 'done' | 'denied'
@@ -30,7 +30,7 @@ const DEFAULT_PHONE: PhoneRecord = {
   ip_location: '上海',
 }
 
-/** Both directions: a phone signs a desktop in, and a desktop signs a phone in. */
+/** Sign-in by QR code in both directions: a phone signs a desktop in, or a desktop signs a phone in. */
 export function createQr(world: World, api: Routes, signIn: SignIn, localOrigin: () => string) {
   const tickets = new Map<string, Ticket>()
   const expired = (ticket: Ticket) => ticket.status !== 'approved' && ticket.until <= world.clock.now()
@@ -43,7 +43,7 @@ export function createQr(world: World, api: Routes, signIn: SignIn, localOrigin:
     const id = randomUUID()
     const secret = randomUUID()
     tickets.set(id, { id, secret, ownerId, until: world.clock.now() + LIFE, status: 'pending' })
-    // No phone can reach this server; the address leads to a page that plays the phone.
+    // No real phone can reach this server, so the address leads to a page that acts as the phone.
     const url = `${localOrigin()}/phone/${id}`
     world.log(`to play the phone, open ${url}`)
     return { id, secret, url, expires_in: LIFE / SECOND }
@@ -85,7 +85,7 @@ export function createQr(world: World, api: Routes, signIn: SignIn, localOrigin:
   })
 
   return {
-    /** Ids of the codes that still wait for a phone, newest last. */
+    /** Ids of the codes that a phone can still scan or approve, newest last. */
     open: () =>
       [...tickets.values()]
         .filter((ticket) => !expired(ticket) && ['pending', 'scanned'].includes(ticket.status))

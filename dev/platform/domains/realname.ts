@@ -6,14 +6,14 @@ import { MINUTE } from '../world/clock'
 
 const WEIGHTS = [7, 9, 10, 5, 8, 4, 2, 1, 6, 3, 7, 9, 10, 5, 8, 4, 2]
 
-/** The last character of a resident ID number follows from the others. */
+/** Whether this is a valid resident ID number. Its last character is computed from the others. */
 function isIdNumber(value: string): boolean {
   if (!/^\d{17}[\dX]$/.test(value)) return false
   const sum = WEIGHTS.reduce((total, weight, index) => total + weight * Number(value[index]), 0)
   return '10X98765432'[sum % 11] === value[17]
 }
 
-/** Name and number are checked at once; the face check waits for somebody to pass or fail it. */
+/** Real-name checks. Name and number are checked at once. A face check is pending until `settle` is called. */
 export function createRealname(world: World, api: Routes, localOrigin: () => string) {
   const verifications = new Map<number, RealnameVerification>()
   const version = () => (world.settings.realname === 'two-factor' ? 'two-factor-v1' : 'face-v1')

@@ -13,7 +13,7 @@ import type { GiftBatch } from '../world/commerce'
 import type { User } from '../world/people'
 import { grantMembership, refuseBanned, spendTickets, ticketBalance } from './grants'
 
-/** Gift codes and day tickets: what the user has, and turning it into membership. */
+/** The user's gift codes and day tickets, and their exchange for membership time. */
 export function redeemRoutes(world: World, api: Routes) {
   const redemptions = new Map<string, { content: string; access_until_after: string }>()
 
@@ -116,7 +116,7 @@ export function redeemRoutes(world: World, api: Routes) {
     if (!world.settings.features.ticket_usage) refuse(403, 'feature_disabled', '日卡暂不可使用')
     if (!/^[\da-f-]{36}$/.test(call.text('request_id'))) refuse(400, 'invalid_argument', '请求编号不合法')
     const quantity = call.number('quantity') ?? 0
-    // The same request may arrive twice when its first answer got lost; it spends tickets once.
+    // A client that missed the answer sends the same request again. The tickets must be spent only once.
     const request = `${user.id}/${call.text('request_id')}`
     const content = `${club.id}/${quantity}`
     const done = redemptions.get(request)

@@ -17,7 +17,7 @@ import { grantMembership } from './grants'
 
 const POLICY = '2024-12'
 const DAYS = { newcomer: 7, inviter: 3 }
-/** This club rewards nobody for now. */
+/** This club gives no rewards for invitations at present. */
 const CLOSED_CLUB = FIRST_CLUB + 4
 
 interface Binding {
@@ -32,7 +32,7 @@ interface Binding {
 const manners = ['早睡的', '加班的', '迷路的', '摸鱼的', '满级的', '热心的']
 const animals = ['河马', '企鹅', '水獭', '仓鼠', '狐狸', '考拉']
 
-/** The first account has brought many friends; the latest two still wait for something. */
+/** The first account has invited many friends. The rewards for the latest two are still pending. */
 function seedBindings(world: World): Binding[] {
   const names = animals.flatMap((animal) => manners.map((manner) => manner + animal))
   const reasons = ['', '好友完成实名认证后发放']
@@ -56,7 +56,7 @@ function seedBindings(world: World): Binding[] {
   })
 }
 
-/** Inviting friends: the newcomer's code, and what both get for it. */
+/** Invitations of friends: the code that a newcomer enters, and the rewards for both. */
 export function createReferrals(world: World, api: Routes) {
   const bindings = seedBindings(world)
   const prompted = new Map<number, string>()
@@ -65,7 +65,7 @@ export function createReferrals(world: World, api: Routes) {
   const windowEnd = (user: User) => Date.parse(user.created_at) + DAY
   const bindingOf = (user: User) => bindings.find(({ newcomer }) => newcomer.id === user.id)
 
-  /** Whom and what the code stands for, if this user may enter it. */
+  /** Returns the inviter and the club of a code. Refuses users who may not enter the code. */
   function readCode(call: Call, user: User) {
     if (bindingOf(user)) refuse(400, 'referral_bound', '你已经填写过邀请码')
     if (windowEnd(user) <= world.clock.now()) refuse(400, 'referral_expired', '邀请码填写期限已结束')

@@ -19,7 +19,7 @@ const BLOCK_SIZE = 255 * 32
 const BLOCKS = 24
 const INSTALLER_SIZE = BLOCK_SIZE * BLOCKS
 
-/** Bytes that look the same at every start. Every sixth block differs from version to version. */
+/** The blocks of an installer, with the same bytes at every start. Every sixth block is different in each version. */
 const blocksOf = (version: string) =>
   Array.from({ length: BLOCKS }, (_, block) =>
     Buffer.from(hkdfSync('sha256', block % 6 ? 'shared' : version, '', `installer/${block}`, BLOCK_SIZE)),
@@ -27,7 +27,7 @@ const blocksOf = (version: string) =>
 
 const installerOf = (version: string) => Buffer.concat(blocksOf(version))
 
-/** By comparing two of these an updater finds the blocks that it has already. */
+/** Returns the block map of an installer. An updater compares two maps to find the blocks that it already has. */
 function blockMapOf(version: string): Buffer {
   const blocks = blocksOf(version)
   const sizes = blocks.map(({ length }) => length)
@@ -50,7 +50,7 @@ function isNewer(version: string, than: string): boolean {
   return (one[at] ?? 0) > (other[at] ?? 0)
 }
 
-/** Updaters fetch the parts of an installer that changed, one range at a time. */
+/** Sends a file, or only the requested range. Updaters request the changed parts of an installer one by one. */
 function sendBytes(call: Call, bytes: Buffer): Reply {
   const headers = { 'Content-Type': 'application/octet-stream', 'Accept-Ranges': 'bytes' }
   const range = /^bytes=(\d+)-(\d*)$/.exec(call.header('range'))
@@ -65,7 +65,7 @@ function sendBytes(call: Call, bytes: Buffer): Reply {
   )
 }
 
-/** An archive without entries: the smallest thing that is a valid one. */
+/** The smallest valid ZIP archive. It has no entries. */
 const EMPTY_ZIP = Buffer.from(`504b0506${'00'.repeat(18)}`, 'hex')
 
 export function createReleases(api: Routes) {

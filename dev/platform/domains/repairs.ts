@@ -25,7 +25,7 @@ interface Session {
   status: 'active' | 'closed'
   conversation_id: number | null
   full_access: boolean
-  /** What the client told of its machine. */
+  /** What the client has reported about its machine. */
   context: unknown
   events: ({ id: number; kind: string } & Fields)[]
   jobs: Job[]
@@ -34,7 +34,7 @@ interface Session {
 
 const FINAL = ['succeeded', 'failed', 'cancelled', 'unknown']
 
-/** Sessions in which the steward has jobs done on the member's machine. */
+/** Repair sessions, in which the steward runs jobs on the member's machine. */
 export function createRepairs(world: World, api: Routes) {
   const sessions = new Map<string, Session>()
   const base = '/me/ai-repair-sessions'
@@ -56,7 +56,7 @@ export function createRepairs(world: World, api: Routes) {
     full_access,
   })
 
-  /** A client that was killed comes back into its session, and is offered again what it had taken. */
+  /** Returns the old session of a client that was killed and has started again. Its running jobs are queued again. */
   function comeBack(deviceId: string, userId: number, conversationId: number | null): Session | undefined {
     const session = [...sessions.values()].find(
       (known) =>
@@ -70,13 +70,13 @@ export function createRepairs(world: World, api: Routes) {
   }
 
   function queue(session: Session, action: string, args: Fields = {}): string {
-    // Nothing says that an id fits into an address as it is.
+    // The id has a space and a `#`, because clients must not assume that an id fits into an address unescaped.
     const job = { id: `job #${world.nextId()}`, action, args, state: 'queued' }
     session.jobs.push({ ...job, stdout: Buffer.alloc(0), stderr: Buffer.alloc(0) })
     return job.id
   }
 
-  /** On a lively platform the steward looks around as soon as it may. */
+  /** On a `lively` platform, the steward inspects the machine as soon as it has full access. */
   function lookAround(session: Session) {
     if (!world.settings.lively || !session.full_access || session.jobs.length > 0) return
     queue(session, 'inspect')
@@ -113,7 +113,7 @@ export function createRepairs(world: World, api: Routes) {
   api.signedIn(`PATCH ${base}/{id}`, (call, user) => {
     const session = find(call, user)
     const requestId = call.text('request_id') || refuse(400, 'request_id_missing', '请求缺少编号')
-    // Sent again because its answer got lost.
+    // The client has sent this request again because the answer got lost.
     if (session.requests.has(requestId)) return {}
     session.requests.add(requestId)
     if (call.flag('close')) session.status = 'closed'
@@ -149,7 +149,7 @@ export function createRepairs(world: World, api: Routes) {
     refuse(404, 'repair_job_not_found', '执行记录不存在')
   const streamOf = (name: string | null) => (name === 'stderr' ? 'stderr' : 'stdout')
 
-  /** No gap, and what comes again is what came before. */
+  /** Adds output to a job. There must be no gap, and bytes that are sent again must be the same as before. */
   function append(job: Job, name: 'stdout' | 'stderr', offset: number | null, bytes: Buffer) {
     const known = job[name]
     const again = offset === null ? null : known.subarray(offset, offset + bytes.length)
@@ -194,20 +194,20 @@ export function createRepairs(world: World, api: Routes) {
   }
 
   return {
-    /** The oldest first. */
+    /** All repair sessions, the oldest first. */
     sessions: () =>
       [...sessions.values()].map((session) => ({
         ...sessionView(session),
         context: session.context,
         events: session.events,
       })),
-    /** The steward orders a job, allowed or not; answers its id. */
+    /** Adds a job by the steward, even if the user hasn't allowed it. Returns its id. */
     order: (sessionId: string, action: string, args?: Fields) => queue(sessionOf(sessionId), action, args),
     cancel(sessionId: string, jobId: string) {
       const job = orderedJob(sessionId, jobId)
       if (!FINAL.includes(job.state)) job.state = job.state === 'queued' ? 'cancelled' : 'cancel_requested'
     },
-    /** How a job stands, with what has arrived of its output. */
+    /** Returns the state and result of a job, and the output that has arrived so far. */
     job(sessionId: string, jobId: string) {
       const { state, result, stdout, stderr } = orderedJob(sessionId, jobId)
       return { state, result: result as Fields | undefined, stdout: String(stdout), stderr: String(stderr) }

@@ -6,7 +6,7 @@ import { MINUTE } from '../world/clock'
 import { createUser, type User } from '../world/people'
 import { currentTotpCode, useTotpCode } from '../world/totp'
 
-/** The end of every way in: a login, or the question for the second factor. */
+/** The last step of every sign-in: returns a login, or asks for the second factor. */
 export function createSignIn(world: World) {
   const challenges = new Map<string, { userId: number; until: number }>()
 
@@ -36,7 +36,7 @@ export function createSignIn(world: World) {
       if (!user.secondFactor || !user.totp) return finish(user)
       const challenge = randomUUID()
       challenges.set(challenge, { userId: user.id, until: world.clock.now() + 5 * MINUTE })
-      // Demo accounts have no authenticator app; whoever tries one reads its code here.
+      // Demo accounts have no authenticator app, so developers read the code in the log.
       const code = currentTotpCode(user.totp.secret, user.totp.usedStep, world.clock.now())
       world.log(`authenticator code of ${user.nickname}: ${code}`)
       return { mfa_required: true, mfa_challenge: challenge }

@@ -38,7 +38,7 @@ const settledAlready = () => refuse(404, 'request_not_found', '这条好友申�
 const greetings = ['刚才那局配合得不错，加个好友', '晚上还开车吗？带我一个', '']
 const anyOf = <T>(choices: readonly T[]) => choices.at(Math.random() * choices.length)
 
-/** Friends, requests, blocks and who may come near whom. */
+/** Friends, friend requests, blocks, and the user's rules for contact by others. */
 export function socialRoutes(world: World, api: Routes) {
   const { social, hub } = world
   const friendsOf = (id: number) => social.friends.get(id) ?? new Map<number, never>()
@@ -57,7 +57,7 @@ export function socialRoutes(world: World, api: Routes) {
   const waiting = (from: number, to: number) =>
     social.requests.find((entry) => entry.from === from && entry.to === to) ?? settledAlready()
 
-  /** Takes back what waits between the two, in either direction. */
+  /** Removes the pending friend requests between two users, in both directions. */
   function dropRequests(one: number, other: number) {
     for (const entry of social.requests)
       if ([entry.from, entry.to].every((id) => id === one || id === other)) drop(entry)
@@ -89,7 +89,7 @@ export function socialRoutes(world: World, api: Routes) {
     if (!world.user(to) || to === from) refuse(404, 'player_not_found', '找不到这位玩家')
     if (friendsOf(from).has(to)) refuse(400, 'already_friends', '你们已经是好友了')
     const policy = preferencesOf(to).friend_request_policy
-    // Whoever doesn't want requests shall not be told apart from somebody who hasn't answered yet.
+    // The sender gets no error, and so can't tell that the other user doesn't accept requests.
     const ignored =
       isBlockedBetween(world, from, to) ||
       policy === 'none' ||
@@ -187,7 +187,7 @@ export function socialRoutes(world: World, api: Routes) {
     return next
   })
 
-  /** What friends see of somebody who has no client. */
+  /** Sets the presence that friends see while the user has no client. */
   function setPresence(userId: number, presence: PresenceState) {
     const user = world.user(userId) ?? refuse(404, 'player_not_found', '找不到这位玩家')
     user.presence = presence
@@ -195,7 +195,7 @@ export function socialRoutes(world: World, api: Routes) {
   }
 
   world.life.nowAndThen(30 * SECOND, 90 * SECOND, () => {
-    // Whoever sits in a room stays online.
+    // Teammates who are in a room stay online.
     const free = teammates.filter(({ userId }) => friendsOf(userId).size > 0 && !roomOf(world, userId))
     const userId = anyOf(free)?.userId
     if (userId) setPresence(userId, presenceOf(world, userId) === 'online' ? 'just_now' : 'online')
@@ -207,7 +207,7 @@ export function socialRoutes(world: World, api: Routes) {
     if (stranger) ask(stranger.userId, to, anyOf(greetings) ?? '', 'room')
   })
 
-  /** What people without a client do. They are refused as a client is, except by `befriend`. */
+  /** Functions for people without a client. They must follow the same rules as a client, except in `befriend`. */
   return {
     request: (from: number, to: number, message = '') => ask(from, to, message, 'search'),
     accept: (userId: number, from: number) => accept(waiting(from, userId)),

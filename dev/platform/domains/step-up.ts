@@ -20,8 +20,8 @@ function channelsOf({ totp, phone, email }: User): VerificationStatus['channels'
 }
 
 /**
- * Protected actions ask for a recent proof of identity. Each refusal opens a verification of its own,
- * which the repeated call must name; after that the login counts as proven for a while.
+ * Protected actions need a recent proof of identity. Each refusal starts a new verification, whose id the repeated call
+ * must send. After that, the login counts as proven for a while.
  */
 export function createStepUp(world: World, api: Routes) {
   const verifications = new Map<string, { userId: number; passed: boolean }>()

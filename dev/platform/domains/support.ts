@@ -73,7 +73,7 @@ export function createSupport(world: World, api: Routes) {
     tell(ticket, 'push.ticket.status')
   }
 
-  /** On a lively platform somebody answers, and after a second message takes the matter for solved. */
+  /** On a `lively` platform, the staff answers the first message and marks the ticket as solved after the second. */
   function attend(ticket: SupportTicket) {
     const answered = ticket.messages.some(({ sender_kind }) => sender_kind === 'agent')
     world.life.later(7 * SECOND, 11 * SECOND, () => {
@@ -102,7 +102,7 @@ export function createSupport(world: World, api: Routes) {
     }
   })
 
-  /** A text that a form has cut at the same length. */
+  /** Reads a text that can't be empty or longer than `most`. The client's form has the same limit. */
   function textOf(call: Call, field: string, most: number) {
     const text = call.text(field).trim()
     if (!text) refuseField(field, '请填写内容')
@@ -173,13 +173,13 @@ export function createSupport(world: World, api: Routes) {
   }
 
   return {
-    /** Clients find it when they next ask. */
+    /** Adds an announcement without a push. Clients see it when they next request the list. */
     announce: (notice: World['announcements'][number]) => void world.announcements.push(notice),
-    /** The support staff writes. */
+    /** Answers a ticket as the support staff. */
     reply: (ticketId: number, body: string) => answer(ticketOf(ticketId), body),
-    /** The support staff takes the matter for solved. */
+    /** Marks a ticket as solved, as the support staff does. */
     solve: (ticketId: number) => end(ticketOf(ticketId), 'solved'),
-    /** Nobody has written for some days. */
+    /** Closes a ticket, as happens after some days without a message. */
     close: (ticketId: number) => end(ticketOf(ticketId), 'closed'),
   }
 }

@@ -40,7 +40,7 @@ export function createTelemetry(site: Routes) {
     return {}
   })
 
-  /** An envelope is lines of JSON: its header, the item's header, the event itself. */
+  /** An envelope has three lines of JSON: its header, the item's header and the event itself. */
   site.open('POST /api/{project}/envelope/', ({ bytes }) => {
     const [, , event = '{}'] = bytes.toString('utf8').split('\n')
     const report = JSON.parse(event) as Record<string, unknown>

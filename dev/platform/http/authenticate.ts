@@ -10,7 +10,7 @@ export function loginOf(world: World, token: string): { login: Login; user: User
   return login && user ? { login, user } : null
 }
 
-/** Who calls; refuses like the platform does for a dead token or a client that was taken over. */
+/** Returns the caller's login. Refuses an invalid token, and a client that another client has replaced. */
 export function authenticate(world: World, call: Call): { login: Login; user: User } {
   const token = call.header('authorization').replace(/^Bearer /, '')
   if (!token) refuse(401, 'unauthorized', '请先登录')

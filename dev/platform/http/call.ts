@@ -29,7 +29,7 @@ function parseBody(bytes: Buffer, type: string): Record<string, unknown> {
   }
 }
 
-/** One request, with readers for what came in. */
+/** One request, with functions that read its values. */
 export class Call {
   params: Record<string, string> = {}
   readonly body: Record<string, unknown>
@@ -56,13 +56,13 @@ export class Call {
     return this.params[name] ?? ''
   }
 
-  /** A numeric part of the path; nothing can exist under another one. */
+  /** Reads a numeric part of the path. Answers 404 if it can't be an id. */
   id(name = 'id'): number {
     const value = Number(this.param(name))
     return Number.isSafeInteger(value) && value > 0 ? value : refuse(404, 'not_found', '内容不存在')
   }
 
-  /** A text of the body; empty when it is missing or no text. */
+  /** A text of the body. Empty if the value is missing or isn't a text. */
   text(name: string): string {
     const value = this.body[name]
     return typeof value === 'string' ? value : ''

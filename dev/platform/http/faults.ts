@@ -9,14 +9,14 @@ interface Failure {
   headers?: Record<string, string>
 }
 
-/** A call of the API, or a frame of the realtime service: its method is WS, and its path the type. */
+/** A call of the API, or a frame of the realtime service. A frame's method is `WS`, and its path is its type. */
 type Asked = Pick<Call, 'method' | 'path'>
 
 type Fault = { match: PathMatcher; left: number; run: (asked: Asked) => Promise<void> | Reply | void }
 
 /**
- * Trouble that tests order for the next calls of a route: "POST /orders", "act.message.send", or with a star for any
- * text, "GET *". Routes of the API start with a slash, so "/*" leaves the realtime service alone.
+ * Makes the next calls of a route fail or wait, for tests. A route is a text like "POST /orders" or "act.message.send".
+ * A star in it matches any text: "GET *". API routes start with a slash, so "/*" doesn't affect the realtime service.
  */
 export function createFaults() {
   let faults: Fault[] = []
@@ -42,37 +42,37 @@ export function createFaults() {
         throw new Refusal(status, code, message, undefined, headers)
       })
     },
-    /** What a broken proxy says in the platform's place: nothing at all, unless there is a body. */
+    /** Answers in the platform's place, like a broken proxy. The answer is empty unless `body` is given. */
     garble(route: string, { status = 200, body = '' } = {}, times = 1) {
       order(route, times, () => new Reply(status, { 'Content-Type': 'text/html' }, body))
     },
-    /** The platform starts with the calls only when they are released, even if the caller has given up by then. */
+    /** Holds the calls back until `clear`. The platform then handles them, even if the caller has given up by then. */
     hang(route: string, times = 1) {
       order(route, times, untilReleased)
     },
-    /** The calls never reach the platform, and nobody tells the caller. */
+    /** The calls never reach the platform, and the caller gets no answer and no error. */
     drop(route: string, times = 1) {
       order(route, times, () => new Promise(() => {}))
     },
     slow(route: string, milliseconds: number, times = 1) {
       order(route, times, () => new Promise((resolve) => void setTimeout(resolve, milliseconds).unref()))
     },
-    /** The platform does the work at once, and its answer comes when it is released. */
+    /** The platform does the work at once, but its answer is held back until `clear`. */
     holdReply(route: string, times = 1) {
       order(route, times, (asked) => void held.add(asked))
     },
     /**
-     * The platform does the work, and a proxy's timeout comes back; over a socket nothing does. A cut connection the
-     * browser would try again.
+     * The platform does the work, but the caller gets a proxy's timeout, or nothing over a socket. The connection isn't
+     * cut, because the browser would then send the call again.
      */
     loseReply(route: string, times = 1) {
       order(route, times, (asked) => void lost.add(asked))
     },
-    /** How many calls have met trouble since the last `clear`. */
+    /** How many calls have been affected since the last `clear`. */
     struck: () => struck.size,
-    /** How many of them were given up by their caller before an answer came. */
+    /** How many affected calls were given up by their caller before an answer came. */
     abandoned: () => abandoned.size,
-    /** Lets calls and answers that wait go on, and forgets what was ordered but not used. */
+    /** Releases all calls and answers that are held back, and cancels the faults that weren't used yet. */
     clear() {
       faults = []
       struck.clear()
@@ -81,7 +81,7 @@ export function createFaults() {
       releases.clear()
     },
 
-    /** Before the work. The answer that takes the place of the platform's own, if any; a promise only if it waits. */
+    /** Called before the work. Returns an answer that replaces the platform's, if any, or a promise if it waits. */
     strike(asked: Asked): Promise<void> | Reply | void {
       const fault = faults.find((entry) => entry.match(asked.method, asked.path))
       if (!fault) return
@@ -89,11 +89,11 @@ export function createFaults() {
       if (--fault.left <= 0) faults = faults.filter((entry) => entry !== fault)
       return fault.run(asked)
     },
-    /** The caller has hung up. */
+    /** Called when the caller has closed the connection before the answer. */
     hungUp(asked: Asked) {
       if (struck.has(asked)) abandoned.add(asked)
     },
-    /** After the work: whether its answer reaches the caller, as soon as it may. */
+    /** Called after the work. Waits while the answer is held back, and returns whether the caller gets it at all. */
     async letsReplyThrough(asked: Asked): Promise<boolean> {
       if (held.has(asked)) await untilReleased()
       return !lost.has(asked)

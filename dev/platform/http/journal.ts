@@ -12,7 +12,7 @@ interface LoggedRequest {
 
 const KEPT = 1_000
 
-/** The last requests, and each path that nobody answers, told once. */
+/** Keeps the last requests, and logs each unknown route once. */
 export function createJournal(log: (line: string) => void) {
   const requests: LoggedRequest[] = []
   const unknown = new Set<string>()

@@ -1,4 +1,4 @@
-/** A request that the platform turns down; the server writes it in the API's error form. */
+/** Thrown when the platform refuses a request. The server sends it in the API's format for errors. */
 export class Refusal extends Error {
   override name = 'Refusal'
 
@@ -22,7 +22,7 @@ export function refuse(
   throw new Refusal(status, code, message, fields)
 }
 
-/** For fields that a form shows beside its inputs. */
+/** Refuses with a message for one field. A form shows it beside the field's input. */
 export function refuseField(field: string, message: string): never {
   refuse(400, 'invalid_argument', message, { [field]: message })
 }

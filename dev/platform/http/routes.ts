@@ -11,7 +11,7 @@ type Route =
 
 export type PathMatcher = (method: string, path: string) => Record<string, string> | null
 
-/** Reads "POST /rooms/{id}/join"; without a method it matches any, and a star stands for any text. */
+/** Reads a route like "POST /rooms/{id}/join". Without a method it matches every method. A star matches any text. */
 export function pathMatcher(route: string): PathMatcher {
   const [first = '', second] = route.split(' ')
   const [method, template] = second === undefined ? ['', first] : [first, second]
@@ -38,14 +38,14 @@ function decode(part: string): string {
   }
 }
 
-/** What the platform answers, by "METHOD /path/{part}". */
+/** The routes that the platform answers, in the form "METHOD /path/{part}". */
 export function createRoutes() {
   const fixed: Route[] = []
   const templates: Route[] = []
   const add = (route: string, entry: Route) => (route.includes('{') ? templates : fixed).push(entry)
 
   return {
-    /** Answered without a login. */
+    /** Adds a route that needs no login. */
     open(route: string, handler: OpenHandler) {
       add(route, { match: pathMatcher(route), access: 'open', handler })
     },
@@ -53,7 +53,7 @@ export function createRoutes() {
       add(route, { match: pathMatcher(route), access: 'signed-in', handler })
     },
     find(method: string, path: string): { route: Route; params: Record<string, string> } | null {
-      // "/rooms/recent" is also a "/rooms/{id}": the fixed paths go first.
+      // "/rooms/recent" also matches "/rooms/{id}", so the fixed paths are tried first.
       for (const route of [...fixed, ...templates]) {
         const params = route.match(method, path)
         if (params) return { route, params }

@@ -16,7 +16,7 @@ const API_BASE = '/api/v1'
 const BODY_LIMIT = 64 * 1024 * 1024
 const GATEWAY_TIMEOUT = new Reply(504, { 'Content-Type': 'text/html' }, 'Gateway Timeout')
 
-/** Exactly what the real platform lets pages send and read; anything else must fail here too. */
+/** The headers that the real platform lets pages send and read. All others must fail here, too. */
 const ALLOWED = 'Authorization, Content-Type, X-Client-Online, X-Overlay-Backends, X-Verification-Session'
 const EXPOSED = 'Retry-After, X-Request-Id, X-Verification-Session, Date'
 
@@ -35,11 +35,11 @@ async function readBody(request: IncomingMessage): Promise<Buffer> {
 interface ServerParts {
   tls?: { key: string; cert: string }
   world: World
-  /** Below the API base. */
+  /** The routes below the API base. */
   api: Routes
-  /** Everything else on the same origin, by its full path. */
+  /** All other routes of this origin, by their full path. */
   site: Routes
-  /** Other hosts that the client's resolver leads here. */
+  /** Returns the routes of another host that the client's resolver leads here. Null for the platform itself. */
   hosts: (hostname: string) => Routes | null
   faults: Faults
   journal: Journal

@@ -1,6 +1,6 @@
 /**
- * Records name their pictures by path, because the same server answers under several addresses
- * (the mapped API host, loopback in tests). Each receiver gets them with the address it uses.
+ * Records name their pictures by path, because this server answers under several addresses (the mapped API host,
+ * loopback in tests). Each client gets the pictures with the address that it uses itself.
  */
 export function toWire(value: unknown, origin: string): string {
   return JSON.stringify(value, (_key, member: unknown) =>

@@ -7,7 +7,7 @@ import { button, escapeHtml, page, redirect } from './html'
 
 const LATE_SETTLEMENT_MS = 3_000
 
-/** The payment gateway. Its word to the platform and the buyer's return are two things, in either order. */
+/** The payment gateway. It reports a payment to the platform independently of the buyer's return, earlier or later. */
 export function gateway(world: World, orders: Orders): Routes {
   const routes = createRoutes()
 
@@ -41,7 +41,7 @@ export function gateway(world: World, orders: Orders): Routes {
     )
   })
 
-  /** Without `stay` the buyer is led back to the platform. */
+  /** Adds the route of a button. The buyer then reads the text `stay`. Without it, they return to the platform. */
   function deed(name: string, act: (orderNo: string) => void, stay?: string) {
     routes.open(`POST /${name}/{orderNo}`, (call) => {
       const back = returnAddress(call)

@@ -10,7 +10,7 @@ const escapes: Record<string, string> = {
 
 export const escapeHtml = (text: string) => text.replace(/[&<>"']/g, (char) => escapes[char] ?? char)
 
-/** A small page of a partner, played by this server. The body is markup; texts in it are escaped by the caller. */
+/** A small page that stands in for a partner's. `body` is markup, so the caller must escape the texts in it. */
 export function page(title: string, body: string): Reply {
   const markup = `<!doctype html>
 <html lang="zh-CN">

@@ -66,6 +66,6 @@ export function localPages(
     return done('核验完成')
   })
 
-  // Seen only by an ordinary browser: the client catches this address before it loads.
+  // Only an ordinary browser shows this page. The client intercepts the address before it loads.
   api.open('GET /pay/return/alipay/{account}', () => done('支付完成'))
 }

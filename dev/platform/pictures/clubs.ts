@@ -1,14 +1,14 @@
 import { svg, times, type Random } from './svg'
 
-/** The clubs' emblems, and the places that their pages show: by day as banner, by night as background. */
+/** Draws the clubs' emblems, and a scene for each club: by day for its banner, by night for its background. */
 
 const WIDTH = 1600
 const HEIGHT = 900
 
 interface Light {
-  /** From the top of the sky to the horizon. */
+  /** Colours from the top of the sky to the horizon. */
   sky: [string, string, string]
-  /** From the farthest to the nearest. */
+  /** Colours from the farthest layer to the nearest. */
   ground: [string, string, string]
   lamp: string
 }
@@ -215,7 +215,7 @@ const find = (slug: string) => clubs[slug] ?? clubs.firefly!
 export function clubScene(random: Random, slug: string, time: 'day' | 'night'): string {
   const club = find(slug)
   const light = club[time]
-  // The other way round by day, so that the two don't look like one picture shown twice.
+  // By day the scene is mirrored, so that banner and background don't look like the same picture.
   const turn = time === 'day' ? `translate(${WIDTH}) scale(-1 1)` : ''
   return svg(WIDTH, HEIGHT, `${sky(light)}<g transform="${turn}">${club.draw(random, light)}</g>`)
 }

@@ -3,8 +3,8 @@ import { seededRandom } from './seed'
 import { svg, type Random } from './svg'
 
 /*
- * Shapes only: a picture inside <img> can't use the client's own fonts, and a bare Linux machine has
- * no Chinese ones.
+ * The pictures contain no text: inside <img> they can't use the client's own fonts, and a bare Linux machine has no
+ * Chinese fonts.
  */
 
 type PictureKind =
@@ -29,7 +29,7 @@ const colour = (hue: number, saturation: number, lightness: number) =>
 const gradient = (id: string, from: string, to: string) =>
   `<defs><linearGradient id="${id}" x1="0" y1="0" x2="0.6" y2="1"><stop offset="0" stop-color="${from}"/><stop offset="1" stop-color="${to}"/></linearGradient></defs>`
 
-/** An animal's face: ears, eyes and a mouth tell people apart at 24 pixels. */
+/** An animal's face. Its ears, eyes and mouth make people distinguishable even at 24 pixels. */
 function avatar(random: Random): string {
   const hue = random() * 360
   const fur = colour(hue + 150, 55, 78)
@@ -87,7 +87,7 @@ function logo(random: Random): string {
       if (random() < 0.35) return []
       const y = 20 + row * 30
       const size = 26
-      // Mirrored, so that any pattern reads as a sign.
+      // The pattern is symmetrical, so that it looks like a logo.
       return (column ? [51] : [20, 82]).map(
         (x) =>
           `<rect x="${x}" y="${y}" width="${size}" height="${size}" rx="${4 + row * 4}" fill="#fff" opacity="${0.95 - row * 0.18}"/>`,

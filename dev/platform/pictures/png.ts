@@ -19,7 +19,7 @@ function chunk(type: string, data: Buffer): Buffer {
   return frame
 }
 
-/** A screenshot-like picture for chats, which hand out bytes without a name that would tell their type. */
+/** Draws a picture like a screenshot, for chats. It is a PNG, which can be recognised without a file name. */
 export function drawPng(name: string, width: number, height: number): Buffer {
   const random = seededRandom(name)
   const sky = [random() * 90, 60 + random() * 100, 140 + random() * 100]

@@ -13,13 +13,13 @@ export interface Connection {
   userId: number
   onlineId: string
   origin: string
-  /** The club channel that this client looks at without belonging to it; 0 for none. */
+  /** The club channel that this client shows although its user isn't in the club. 0 if there is none. */
   preview: number
-  /** What waits while nothing passes this socket, although it stays open. */
+  /** Actions that wait while the socket is open but carries no data. Null while it works normally. */
   stalled: (() => void)[] | null
 }
 
-/** Who is connected right now, and the way to reach them. */
+/** Knows which clients are connected at present, and sends them frames. */
 export function createHub() {
   const connections = new Set<Connection>()
   const of = (userId: number) => [...connections].filter((connection) => connection.userId === userId)
@@ -35,7 +35,7 @@ export function createHub() {
     add: (connection: Connection) => void connections.add(connection),
     remove: (connection: Connection) => void connections.delete(connection),
     isOnline: (userId: number) => of(userId).length > 0,
-    /** Whether frames pass between the user's client and this service. */
+    /** Whether frames can pass between a client of the user and this service. */
     isHeard: (userId: number) => of(userId).some(({ stalled }) => !stalled),
     send,
     push(to: number | Iterable<number>, frame: Push) {
@@ -46,21 +46,21 @@ export function createHub() {
     broadcast(frame: Push) {
       for (const connection of connections) send(connection, frame)
     },
-    /** Without an online id, every socket of the user. */
+    /** Closes the user's socket with this online id. Without an id, closes all sockets of the user. */
     close(userId: number, code: number, reason = '', onlineId?: string) {
       for (const connection of of(userId)) {
         if (onlineId !== undefined && connection.onlineId !== onlineId) continue
         act(connection, () => connection.socket.close(code, reason))
       }
     },
-    /** Nothing passes the sockets that are open now, either way; both ends take them for sound. */
+    /** Holds back all data on the open sockets, in both directions, while both ends believe that they work. */
     stall() {
       for (const connection of connections) {
         connection.stalled ??= []
         connection.socket.pause()
       }
     },
-    /** What was under way arrives, in order. */
+    /** Ends `stall`. The data that was held back arrives in order. */
     flow() {
       for (const connection of connections) {
         const deeds = connection.stalled ?? []

@@ -16,7 +16,7 @@ import type { Connection, Frame } from './hub'
 type Payload = Record<string, unknown>
 type Request = (user: User, payload: Payload, connection: Connection) => unknown
 
-/** A client's frame. Trouble is ordered for it by its type, in the place of a path. */
+/** A client's frame. `path` is its type, so that faults can be ordered for it like for a route. */
 interface Asked {
   method: 'WS'
   path: string
@@ -41,7 +41,7 @@ function parse(text: string): Asked | null {
 
 const optional = (value: unknown) => (typeof value === 'number' ? value : undefined)
 
-/** The realtime service at /ws, and the way to the media server. */
+/** Serves the realtime service at /ws, and passes connections to the media server on. */
 export function serveSocket(
   server: Server,
   scheme: 'http' | 'https',
@@ -117,7 +117,7 @@ export function serveSocket(
     try {
       notice(user, payload)
     } catch {
-      // Nobody waits for an answer, and what was left behind (a room, a chat) is no news.
+      // The client expects no answer. An error only means that the user has left the room or chat by now.
     }
   }
 
@@ -125,7 +125,7 @@ export function serveSocket(
     let answer: Frame | void
     try {
       const trouble = faults.strike(frame)
-      // Awaiting nothing would mix up frames that come together.
+      // An `await` without a promise would also delay the work, so that frames that arrive together could get mixed up.
       if (trouble instanceof Promise) await trouble
       if (trouble instanceof Reply) return connection.socket.send(trouble.body)
       answer = await work(connection, frame)

@@ -3,7 +3,7 @@ export const MINUTE = 60 * SECOND
 export const HOUR = 60 * MINUTE
 export const DAY = 24 * HOUR
 
-/** The platform's own time, which tests may move. */
+/** The platform's own clock, which tests can move. */
 export function createClock() {
   let offset = 0
   const now = () => Date.now() + offset

@@ -6,7 +6,7 @@ import { FIRST_USER } from './people'
 export interface CloudHost {
   id: number
   owner_user_id: number
-  /** The code of the game whose rooms it fits. */
+  /** The code of the game. Only rooms of this game can use the host. */
   game: string
   status: 'creating' | 'ready' | 'failed'
   game_title: string
@@ -17,7 +17,7 @@ export interface CloudHost {
   game_port: number
 }
 
-/** A picture on the partner's asset host, which only answers its own pages. */
+/** A picture on the partner's asset host, which gives pictures only to the partner's own pages. */
 export const partnerPicture = (name: string) => `https://${site.cloudAssetHost}/assets/${name}.svg`
 
 export function seedCloudHosts(clock: Clock): CloudHost[] {

@@ -139,7 +139,7 @@ export function seedClubs(clock: Clock): Club[] {
   }))
 }
 
-/** The demo accounts first: active, expired and joined without access; then everybody else somewhere. */
+/** The demo accounts have memberships that are active, expired or without access. All others have two active ones. */
 export function seedMemberships(clock: Clock, people: number[]): Membership[] {
   const entry = (user: number, club: number, daysLeft: number | null): Membership => ({
     club_id: FIRST_CLUB + club,
@@ -228,7 +228,7 @@ export function seedCampaigns(clock: Clock): Campaign[] {
   ]
 }
 
-/** The first account has come by on most days of this month, but not yet today. */
+/** The first account has checked in on most of the last days, but not yet today. */
 export function seedCheckins(clock: Clock): Map<string, Set<string>> {
   const days = [1, 2, 4, 5, 6, 9].map((ago) => chinaDay(clock.now() - ago * DAY))
   return new Map([[checkinKey(FIRST_USER, FIRST_CLUB), new Set(days)]])

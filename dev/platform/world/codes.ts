@@ -4,7 +4,7 @@ import type { Clock } from './clock'
 import { MINUTE } from './clock'
 import type { DemoAccount } from './people'
 
-/** Codes that would go out by SMS or e-mail; here they go to the log, where developers read them. */
+/** The codes that a real platform would send by SMS or e-mail. Here they go to the log, where developers read them. */
 export function createCodes(clock: Clock, accounts: DemoAccount[], log: (line: string) => void) {
   const sent = new Map<string, { code: string; until: number }>()
   return {
@@ -16,7 +16,7 @@ export function createCodes(clock: Clock, accounts: DemoAccount[], log: (line: s
       log(`code for ${target}: ${code}`)
       return code
     },
-    /** Each code works once. */
+    /** Refuses a wrong or expired code. Each code works only once. */
     redeem(target: string, code: string) {
       const expected = sent.get(target)
       if (!expected || expected.until < clock.now()) refuse(400, 'code_expired', '验证码已过期，请重新获取')

@@ -38,7 +38,7 @@ export interface GiftBatch {
   order_no: string
   days: number
   max_price_cents: number
-  /** The codes serve at this club alone. */
+  /** The only club where the codes can be used. Missing if any club accepts them. */
   club_id?: number
   created_at: string
   codes: GiftCode[]

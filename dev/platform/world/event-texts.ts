@@ -31,7 +31,7 @@ const table = ([head = [], ...rows]: string[][]): Node => {
 }
 const doc = (...content: Node[]): Node => ({ type: 'doc', content })
 
-/** What the introductions show and offer to download, by the id that stands in them. */
+/** The pictures and downloads in the events' introductions, by the id in the text. */
 export const eventAssets: Record<string, { slug: string; name: string; picture?: string; text?: string }> = {
   '6f0c1d52-93b1-4c1e-a6f7-1a2b3c4d5e01': {
     slug: 'winter-blocks-cup',

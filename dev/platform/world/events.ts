@@ -5,10 +5,10 @@ import { FIRST_CLUB } from './clubs'
 import { eventTexts } from './event-texts'
 import { FIRST_USER } from './people'
 
-/** The server's own part of an event; what others know better is added to each answer. */
+/** An event as the server stores it. The number of sign-ups and the club's name are added to each answer. */
 export interface GameEvent extends Omit<Event, 'registration_count' | 'club_name'> {
   featured: boolean
-  /** Players without an account here, so that a demo event is as full as a real one. */
+  /** How many players without an account here have signed up. They make a demo event as full as a real one. */
   others_registered: number
 }
 
@@ -23,18 +23,18 @@ interface Plan extends Pick<GameEvent, 'title' | 'game' | 'status' | 'descriptio
   slug: string
   eyebrow?: string
   tier?: string
-  /** Days from now: the event runs from and to, sign-up opens and closes. */
+  /** Start and end in days from now: `runs` is for the event, `enrolls` for the sign-up. */
   runs: [number, number]
   enrolls?: [number, number]
   club?: number
   accent: string
   capacity?: number
-  /** Most members in a team that players found themselves. */
+  /** The most members of a team that players have created. Missing if players can't create teams. */
   team?: number
   others: number
 }
 
-/** One in every phase. */
+/** Events in every phase. */
 const plans: Plan[] = [
   {
     slug: 'winter-blocks-cup',
@@ -160,7 +160,7 @@ export function seedEvents(clock: Clock): GameEvent[] {
   }))
 }
 
-/** The first account plays in the running league and has signed up for tonight and for the dungeon. */
+/** The first account plays in the running league, and has signed up for tonight's event and for the dungeon event. */
 export function seedRegistrations(): Registration[] {
   const entry = (event: number, user: number, part: Partial<Registration> = {}): Registration => ({
     event_id: FIRST_EVENT + event,
@@ -179,7 +179,7 @@ export function seedRegistrations(): Registration[] {
     entry(3, 0, { status: 'checked_in' }),
     entry(4, 0, { status: 'pending' }),
   ]
-  // Everybody else: one after the other into the teams, whose first one leads.
+  // All others join the teams in turn. The first member of a team becomes its captain.
   const crew = (event: number, first: number, teams: number, led: number, people: number) =>
     Array.from({ length: people }, (_, index) => {
       const place = index + led

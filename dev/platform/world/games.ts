@@ -2,9 +2,9 @@ import type { CatalogGame, StickerPack } from '@vostrala/api/records/catalog'
 import { pictureUrl } from '../pictures/draw'
 
 interface GameSeed {
-  /** Also the game's code: several screens show a code as it is. */
+  /** The name is also the game's code, because several views show the code to the user. */
   name: string
-  /** Names its programs and pictures. */
+  /** Part of the names of the game's programs and pictures. */
   slug: string
   summary: string
   steam: number | null

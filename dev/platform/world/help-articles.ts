@@ -5,7 +5,7 @@ interface Article extends HelpArticle {
   summary?: string
 }
 
-/** As the staff writes them: plain text, where an empty line ends a paragraph and marked lines make a list. */
+/** Plain text, as the staff writes it: an empty line ends a paragraph, and lines that begin with a mark are a list. */
 export const articles: Article[] = [
   {
     slug: 'cannot-join',

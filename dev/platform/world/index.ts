@@ -48,7 +48,7 @@ const features: FeatureFlags = {
   registration: true,
 }
 
-/** Everything the platform knows. It starts from the seeds and lives as long as the server. */
+/** All data of the platform. It starts with the demo data, and is lost when the server ends. */
 export function createWorld(hub: Hub, log: (line: string) => void, lively: boolean, relay: string) {
   const clock = createClock()
   let lastId = 100_000
@@ -72,7 +72,7 @@ export function createWorld(hub: Hub, log: (line: string) => void, lively: boole
     life: createLife(lively, log),
     logins: createLogins(clock),
     codes: createCodes(clock, accounts, log),
-    /** Where the one relay of all networks is. */
+    /** The address of the relay, which all networks share. */
     relay,
     settings: {
       lively,

@@ -17,7 +17,7 @@ const evenings = [
   { game: '山海牌局', titles: ['东风场，四缺一', '周末雀友会'] },
 ]
 
-/** The usual account's last changes, oldest first: months of evenings, and what events and the staff gave and took. */
+/** The changes of the first account's points, oldest first: evenings in rooms, event awards and a correction. */
 export function seedLedger(clock: Clock): LedgerEntry[] {
   const random = seededRandom('ledger')
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]!
@@ -65,7 +65,7 @@ export function seedLedger(clock: Clock): LedgerEntry[] {
   return rows.map((row, index) => ({ id: 8_300 + index, ...row }))
 }
 
-/** Brings the account to where such months lead: a full month in one game, a step half done in another, one just begun. */
+/** Gives the account months of play: one game at the monthly limit, one half way to the next title, one just begun. */
 export function playForMonths({ games, medals }: User, clock: Clock) {
   const play = (game: string, minutes: number, month_minutes: number) =>
     games.set(game, { exp: minutes, minutes, rooms_played: Math.ceil(minutes / 80), month_minutes })

@@ -1,9 +1,9 @@
-/** The timers of everything that teammates do by themselves. On a platform that isn't lively none of them starts. */
+/** The timers for everything that teammates do by themselves. They run only on a `lively` platform. */
 export function createLife(lively: boolean, log: (line: string) => void) {
   const timers = new Set<NodeJS.Timeout>()
   let running = lively
 
-  /** Acts once, somewhere between the two times. What it wanted to act on may be gone by then. */
+  /** Calls `act` once, after a random time between the two. It may fail, because its room or chat may be gone. */
   function later(leastMs: number, mostMs: number, act: () => void) {
     if (!running) return
     const timer = setTimeout(

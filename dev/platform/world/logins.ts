@@ -6,9 +6,9 @@ import { MINUTE } from './clock'
 export interface Login {
   token: string
   userId: number
-  /** Until then protected actions need no new proof of identity. */
+  /** Until this time, protected actions need no new proof of identity. */
   provenUntil: number
-  /** Until then the password has just been typed again. */
+  /** Until this time, the password counts as recently entered. */
   passwordUntil: number
 }
 
@@ -19,7 +19,7 @@ interface OnlineSession {
   seenAt: number
 }
 
-/** A client that went away without a word stops blocking others after this time. */
+/** A client that has disappeared without signing off blocks other clients for this time. */
 const SILENCE = 2 * MINUTE
 
 const TOKEN = /^vsl_(\d+)_[0-9a-f-]{36}$/
@@ -39,8 +39,8 @@ export function createLogins(clock: Clock) {
     online,
     create: (userId: number) => open(`vsl_${userId}_${randomUUID()}`, userId),
     /**
-     * Clients keep their tokens on disk while this server forgets everything at its end. So a token
-     * of ours that it doesn't know is taken up again: a restart must not sign developers out.
+     * Clients keep their tokens on disk, but this server forgets all tokens when it ends. It accepts unknown tokens of
+     * the right form, because a restart must not sign developers out.
      */
     find(token: string): Login | null {
       const known = logins.get(token)
@@ -49,7 +49,7 @@ export function createLogins(clock: Clock) {
       return userId && !revoked.has(token) ? open(token, userId) : null
     },
     revocation: (token: string) => revoked.get(token),
-    /** Ends the user's logins, except one that may stay; answers the ended tokens. */
+    /** Ends the user's logins, except the one with the token `keep`. Returns the ended tokens. */
     revoke(userId: number, message: string, keep?: string): string[] {
       const tokens = [...logins.values()]
         .filter((login) => login.userId === userId && login.token !== keep)
@@ -62,7 +62,7 @@ export function createLogins(clock: Clock) {
     },
     isLive: (session: OnlineSession, connected: boolean) =>
       connected || clock.now() - session.seenAt < SILENCE,
-    /** What a client must name to take over from this session; it keeps the value of its own last one. */
+    /** A client sends this value to take over from the session. It also keeps the value of its own last session. */
     ownerValue: ({ id, token }: OnlineSession) => createHash('sha256').update(`${token}:${id}`).digest('hex'),
   }
 }

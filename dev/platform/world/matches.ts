@@ -21,7 +21,7 @@ export interface ReportedResult extends Omit<MatchResultEntry, 'home_name' | 'aw
   winner_team_id: number | null
 }
 
-/** By the event's place, the first team's id, and name, tag and words of each. */
+/** For each event: its index, the id of its first team, and the name, tag and text of each team. */
 const teams: [event: number, first: number, teams: [name: string, tag?: string, about?: string][]][] = [
   [
     0,
@@ -126,7 +126,7 @@ export function seedMatches(clock: Clock): Match[] {
     }),
   ]
 
-  // Groups, then both sides of a knock-out, with a final that had to be played again.
+  // A group stage, then a knock-out with a losers' bracket, whose final had to be played again.
   const harvest = [
     match(821, [711, 'group:1', 1], [641, 642, [3, 1]], -1200),
     match(822, [711, 'group:1', 2], [642, 643, [2, 2]], -1198),
@@ -143,7 +143,7 @@ export function seedMatches(clock: Clock): Match[] {
   return [...league, ...harvest]
 }
 
-/** What the first account has reported: one result that counts, and one that it has to send again. */
+/** The results that the first account has reported: one is approved, the other must be sent again. */
 export const seedResults = (): ReportedResult[] => [
   {
     id: 851,

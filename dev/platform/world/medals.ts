@@ -21,7 +21,7 @@ const ladder = [
   { name: '活地图', exp: 18_000, rarity: 'legendary', color: '#d99a2b' },
 ] as const
 
-/** Only a shape, which takes the colour of the text. */
+/** An icon without a colour of its own. It takes the colour of the text. */
 const stencil = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24"><path d="M12 1l3 8 8 3-8 3-3 8-3-8-8-3 8-3z"/></svg>')}`
 
 type Honor = Pick<Medal, 'name' | 'description' | 'rarity' | 'color'> &
@@ -46,7 +46,7 @@ const honors: Honor[] = [
     color: '#e0527a',
     game: '群岛争霸',
   },
-  // The game has gone from the catalogue; who earned this keeps it.
+  // This game is no longer in the catalogue, but players who have earned the title keep it.
   {
     name: '旧港守门员',
     description: '老游戏停运前的最后一局',

@@ -7,7 +7,7 @@ import { gameTags } from './games'
 import type { Medal } from './medals'
 
 interface Activity {
-  /** One for each minute online. */
+  /** One for each minute in a room, up to the monthly limit. */
   exp: number
   minutes: number
   rooms_played: number
@@ -34,10 +34,10 @@ export interface User {
   realname_verified: boolean
   /** The key of the bound authenticator, and the last time step whose code was used. */
   totp: { secret: string; usedStep: number } | null
-  /** Asked for a second factor at every sign-in. */
+  /** Whether every sign-in asks for a second factor. */
   secondFactor: boolean
   recoveryCodes: string[]
-  /** Bound providers beside phone and e-mail. */
+  /** The bound outside accounts, by their provider. */
   identities: Map<string, { nickname: string; bound_at: string }>
   games: Map<string, Activity>
   medals: Map<number, { awarded_at: string; note: string }>
@@ -52,7 +52,7 @@ export interface User {
 export interface DemoAccount {
   userId: number
   nickname: string
-  /** What to type as account. */
+  /** What the user types as the account at the sign-in. */
   name: string
   password: string
   /** The code that the platform "sends" to this account; empty when it has no phone. */
@@ -69,7 +69,7 @@ const demo = [
   { nickname: '访客七七', note: '没绑手机的账号，用通行证 ID 登录' },
 ]
 
-/** Played by the platform itself: friends, clubmates and people in rooms. */
+/** People whom the platform simulates: friends, club members and people in rooms. */
 const others = [
   '半糖去冰',
   '夜猫子阿橘',

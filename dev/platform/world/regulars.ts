@@ -19,7 +19,7 @@ const names = [
   ...manners.flatMap((manner) => trades.map((trade) => manner + trade)),
 ]
 
-/** Players whom one meets on the leaderboard only: they fill it, and nobody there is easily passed. */
+/** Players who appear only on the leaderboard. They fill it, and their scores aren't easy to beat. */
 export function seedRegulars(clock: Clock, medals: Medal[]): User[] {
   return names.map((nickname, index) => {
     const random = seededRandom(nickname)
@@ -28,7 +28,7 @@ export function seedRegulars(clock: Clock, medals: Medal[]): User[] {
     if (index % 3 === 0) user.avatar_url = `/media/presets/${preset.slug}`
     if (index === 2) user.avatar_url = ''
 
-    // Every fifth has as much as the one before.
+    // Every fifth player has the same score as the one before.
     const month = 16_400 - (index - (index % 5 === 4 ? 1 : 0)) * 120
     const games = Object.keys(gameTags).sort(() => random() - 0.5)
     for (const [place, game] of games.slice(0, 3).entries()) {

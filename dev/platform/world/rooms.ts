@@ -17,7 +17,7 @@ export interface Seat {
   team_id: number
   team_revision: number
   quality: Record<string, unknown>
-  /** A teammate's link, once it differs from their usual one. */
+  /** A teammate's latency, packet loss and route, if they were changed. Default: as in `teammates`. */
   link?: Link
   voice: { mic: boolean; deaf: boolean } | null
 }
@@ -56,9 +56,9 @@ export interface Room {
   departures: Departure[]
   teams: { id: number; name: string }[]
   teams_revision: number
-  /** The generation of the room's network; a new one makes everybody reconnect. */
+  /** The version of the room's network. A new version makes everybody connect again. */
   epoch: number
-  /** Who holds a user's open microphone: the newest claim wins. */
+  /** The client that holds each user's open microphone. Another client only gets it by a takeover. */
   microphones: Map<number, { claim_id: string; revision: number }>
 }
 
@@ -142,10 +142,10 @@ interface RoomPlan extends Partial<Room> {
   code: string
   title: string
   game: string
-  /** By their place in the seeds; the first one hosts unless a host is named. */
+  /** The members, by their index among the seeded people. The first one is the host, unless `host` is given. */
   people: number[]
   host?: number
-  /** In minutes. */
+  /** How long the room has been open, in minutes. */
   age: number
 }
 

@@ -31,7 +31,7 @@ export const supportCategories: SupportCategory[] = [
 type Line = [sender: 'user' | 'agent', body: string] | [sender: 'system', kind: string, days?: number]
 type Seed = Pick<SupportTicket, 'subject' | 'category' | 'status'> & { score?: number; lines: Line[] }
 
-/** From the oldest to the latest, a day and a half apart. */
+/** The tickets, oldest first. They were opened a day and a half apart. */
 const seeds: Seed[] = [
   {
     subject: '换了手机号以后，旧账号里的会员还在吗',
@@ -115,7 +115,7 @@ export function seedSupportTickets(clock: Clock): SupportTicket[] {
 }
 
 interface Notice extends Omit<Announcement, 'is_read'> {
-  /** Empty for everybody. */
+  /** The game whose players see the notice. Empty if everybody sees it. */
   game: string
 }
 

@@ -1,7 +1,7 @@
 import type { ChatMessage, ConversationKind } from '@vostrala/api/records/chat'
 import type { Clock } from './clock'
 
-/** A stored message; nothing of a client's own sends. */
+/** A message as the server stores it, without the fields that a client adds while it sends the message. */
 export interface Message extends Omit<ChatMessage, 'local_image_url' | 'status' | 'error'> {
   image_id: string | null
 }
@@ -18,7 +18,7 @@ export interface ReaderState {
 export interface Thread {
   id: number
   kind: ConversationKind
-  /** The two of a `direct` thread. */
+  /** The two users of a `direct` thread. */
   people: number[]
   club_id: number | null
   room_id: number | null
@@ -26,10 +26,10 @@ export interface Thread {
   member_user_id: number
   messages: Message[]
   ai_paused_until: string | null
-  /** Up to here the staff have marked the member's questions as dealt with. */
+  /** The staff has marked all questions up to this message as dealt with. */
   resolved_seq: number
   readers: Map<number, ReaderState>
-  /** Grows with every change, over all threads: what a list asks for since its last answer. */
+  /** Grows with every change of any thread, so that a list can request only the changes since its last answer. */
   revision: number
 }
 

@@ -25,13 +25,13 @@ export function totpUri(secret: string, account: string): string {
   return `otpauth://totp/${encodeURIComponent(`沃斯拉:${account}`)}?secret=${secret}&issuer=${encodeURIComponent('沃斯拉')}`
 }
 
-/** The step whose code this is, one step of clock difference either way; null when it is none. */
+/** The time step to which the code belongs. The clocks may differ by one step. Null if the code is wrong. */
 export function totpStep(secret: string, code: string, now: number): number | null {
   const current = Math.floor(now / STEP)
   return [current, current - 1, current + 1].find((step) => codeOfStep(secret, step) === code) ?? null
 }
 
-/** A code opens one door only: the next use has to wait for the next code. */
+/** Whether the code is right and wasn't used before. Each code works only once. */
 export function useTotpCode(user: User, code: string, now: number): boolean {
   const step = user.totp && totpStep(user.totp.secret, code, now)
   if (!user.totp || step === null || step <= user.totp.usedStep) return false
@@ -39,7 +39,7 @@ export function useTotpCode(user: User, code: string, now: number): boolean {
   return true
 }
 
-/** What the user's authenticator shows, or shows next when the current code is used up. */
+/** The code that the user's authenticator shows, or the next one if the current code was already used. */
 export function currentTotpCode(secret: string, usedStep: number, now: number): string {
   return codeOfStep(secret, Math.max(Math.floor(now / STEP), usedStep + 1))
 }

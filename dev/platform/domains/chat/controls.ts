@@ -16,7 +16,7 @@ export interface ToolStep {
 
 export type ChatControls = ReturnType<typeof createChatControls>
 
-/** What people without a client, and the AI steward, do in conversations. */
+/** Functions by which people without a client, and the AI steward, take part in conversations. */
 export function createChatControls(world: World, chat: Chat) {
   function person(userId: number) {
     const user = world.user(userId)
@@ -38,7 +38,7 @@ export function createChatControls(world: World, chat: Chat) {
     })
 
   return {
-    // The id of a conversation; it begins if there is none yet.
+    // These return the id of a conversation, and create it if there is none yet.
     direct: (userId: number, peerId: number) => chat.directThread(person(userId), peerId).id,
     ofRoom: (roomId: number) => chat.roomThread(roomId).id,
     ofClub: (clubId: number) => threadFor(world, 'club', { club_id: clubId }).id,
@@ -49,7 +49,7 @@ export function createChatControls(world: World, chat: Chat) {
     /** The conversation as the user's list shows it. */
     row: (id: number, userId: number) => chat.view(thread(id), person(userId)),
 
-    /** Sends as a client does, and is refused as a client is. A text mentions whom its tokens name. */
+    /** Sends a message under the same rules as a client. A token like `<@7>` mentions the user with this id. */
     say(userId: number, id: number, content: string | Partial<Outgoing>) {
       const part = typeof content === 'string' ? { body: content } : content
       const mentions = [...(part.body ?? '').matchAll(/<@(\d+)>/g)].map(([, called]) => Number(called))
@@ -58,10 +58,10 @@ export function createChatControls(world: World, chat: Chat) {
     type: (userId: number, id: number) => chat.typing(person(userId), id),
     read: (userId: number, id: number, seq = Infinity) => chat.read(person(userId), id, seq),
     revoke: (userId: number, messageId: number) => chat.revoke(person(userId), messageId),
-    /** A message of any kind, past all rules. */
+    /** Adds a message of any kind without checking any rules. */
     post: (id: number, part: Partial<Message>) => chat.post(thread(id), part),
 
-    /** Adds so many texts, "第 <seq> 条", that no client hears of: history, or what was said while one slept. */
+    /** Adds this many texts, "第 <seq> 条", without telling any client: old messages, or those missed while offline. */
     fill(id: number, count: number, senderId: number) {
       const filled = thread(id)
       for (let added = 0; added < count; added++) {
@@ -71,14 +71,14 @@ export function createChatControls(world: World, chat: Chat) {
       chat.touch(filled)
     },
 
-    /** The user's next sends are stored, but their connection breaks before they hear of it. */
+    /** The user's next messages are stored, but the connection breaks before the answer arrives. */
     loseAnswers: (userId: number, times = 1) => void chat.answersToLose.set(userId, times),
-    /** How the processing of the next picture ends. */
+    /** Sets how the processing of the next picture ends. */
     judgeNextPicture: (verdict: Verdict) => void chat.pictures.verdicts.push(verdict),
 
     steward: {
       type: (id: number, step?: ToolStep) => pushTyping(id, { active: true, tool_step: step }),
-      /** `{ network_repair: 'auth' }` as the payload makes it a repair card. */
+      /** With the payload `{ network_repair: 'auth' }`, the message is a repair card. */
       say: (id: number, body: string, payload: Record<string, unknown> = {}) =>
         chat.post(thread(id), { sender_is_steward: true, body, payload }),
       /** Asks the member's client to look at its network. */

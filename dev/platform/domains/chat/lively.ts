@@ -35,7 +35,7 @@ const topics = [
 
 const anyOf = <T>(list: readonly T[]): T | undefined => list[Math.floor(Math.random() * list.length)]
 
-/** On a lively platform teammates and the AI steward answer whoever writes to them, one answer at a time. */
+/** On a `lively` platform, teammates and the AI steward answer messages, one at a time in each conversation. */
 export function answerByThemselves(world: World, chat: Chat, controls: ChatControls) {
   if (!world.settings.lively) return
   const { later } = world.life

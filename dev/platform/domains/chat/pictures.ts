@@ -15,7 +15,7 @@ interface Upload {
   bytes: Buffer
 }
 
-/** PNG and JPEG tell their size in their first bytes; other pictures get a usual one. */
+/** Reads the size of a PNG or JPEG from its first bytes. Other pictures get a usual size. */
 function imageSize(bytes: Buffer): { width: number; height: number } {
   if (bytes.length > 24 && bytes.toString('latin1', 1, 4) === 'PNG') {
     return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) }
@@ -29,11 +29,11 @@ function imageSize(bytes: Buffer): { width: number; height: number } {
   return { width: 640, height: 480 }
 }
 
-/** The pictures of messages. An upload is `processing` at first; repeating it asks what has become of it. */
+/** The pictures of messages. An upload is `processing` at first. Clients repeat it to ask for the result. */
 export function createPictures(world: World) {
   const stored = new Map<string, Upload & { status: Verdict | 'processing' }>()
   const requests = new Map<string, string>()
-  /** What moderation says of the next pictures; those after them pass. */
+  /** The results of moderation for the next pictures. All later pictures pass. */
   const verdicts: Verdict[] = []
   const sunset = { type: 'image/png', bytes: drawPng('sunset', 640, 360) }
   stored.set('seed-sunset', { ...sunset, userId: 0, threadId: 0, status: 'ready' })
@@ -54,7 +54,7 @@ export function createPictures(world: World) {
       return { id, status: known?.status ?? 'processing' }
     },
 
-    /** Only one's own finished upload can be sent, and only where it was uploaded. */
+    /** Returns the size of a picture. Refuses it unless this user has uploaded it here and it is ready. */
     sizeToSend(id: string | null, userId: number, threadId: number) {
       const picture = stored.get(id ?? '')
       if (picture?.userId !== userId || picture.threadId !== threadId)

@@ -5,7 +5,7 @@ import type { World } from '../../world'
 import type { Chat, Outgoing } from './service'
 import { messageById, participants, readableThread, readerOf, threadFor, writableThread } from './threads'
 
-/** A message as clients hand it over, by HTTP or by the socket. */
+/** Reads a message that a client sends by HTTP or through the socket. */
 export function readOutgoing(body: Record<string, unknown>): Outgoing {
   const { kind, body: text, payload, image_id, mentions, client_msg_id } = body
   return {
@@ -76,7 +76,7 @@ export function chatRoutes(world: World, api: Routes, chat: Chat) {
   api.signedIn('POST /conversations/club/{clubID}', (call, user) => {
     const club = world.club(call.id('clubID')) ?? refuse(404, 'club_not_found', '俱乐部不存在')
     const thread = threadFor(world, 'club', { club_id: club.id })
-    // Whoever hasn't joined the club looks into the channel without getting it into the list.
+    // Users who aren't in the club can look into its channel, but don't get it into their list.
     const temporary = !participants(world, thread).includes(user.id)
     return { ...chat.open(thread, user), temporary }
   })

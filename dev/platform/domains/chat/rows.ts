@@ -11,7 +11,7 @@ function unreadOf(thread: Thread, userId: number, read: number): number {
   const newer = thread.messages.filter((message) => message.seq > read)
   if (thread.kind !== 'club_service')
     return newer.filter((message) => message.sender_user_id !== userId).length
-  // In a service conversation only the other side counts, and check-ins are no talk.
+  // In a service conversation, only messages from the other side count as unread, and check-ins don't.
   const onMemberSide = thread.member_user_id === userId
   return newer.filter(
     (message) =>
@@ -22,7 +22,7 @@ function unreadOf(thread: Thread, userId: number, read: number): number {
   ).length
 }
 
-/** The people whom a reply names by id; clients take their names and pictures from here. */
+/** Returns the people whose ids are in a reply. Clients take their names and pictures from here. */
 export const peopleOf = (world: World, ids: (number | null)[]) =>
   [...new Set(ids)].flatMap((id) => world.user(id) ?? []).map((user) => personRow(world, user))
 

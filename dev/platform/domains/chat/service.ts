@@ -20,7 +20,7 @@ export interface Outgoing {
   client_msg_id: string
 }
 
-/** Lists show the last message by its text, so these lines have one too. */
+/** The texts of system messages. They are needed because lists show the text of the last message. */
 const events = { join: ' 上车了', leave: ' 下车了', kick: ' 被移出了房间', stream: ' 设置了直播地址' }
 
 const SENDABLE = ['text', 'sticker', 'image', 'checkin']
@@ -31,7 +31,7 @@ const REVOKE_TIME = 2 * MINUTE
 export function createChat(world: World, checkins: Checkins) {
   const pictures = createPictures(world)
   const listeners: ((thread: Thread, message: Message) => void)[] = []
-  /** By user: how many of their next sends are stored without their hearing of it. */
+  /** By user: how many of the next messages are stored although their answer gets lost. */
   const answersToLose = new Map<number, number>()
   let revision = 1
 
@@ -101,7 +101,7 @@ export function createChat(world: World, checkins: Checkins) {
     const thread = writableThread(world, id, user.id)
     const { kind, body, payload, client_msg_id } = outgoing
     if (!client_msg_id) refuse(400, 'invalid_argument', '缺少消息编号')
-    // A repeated send after a lost answer must not say the same thing twice.
+    // A client that missed the answer sends the message again. It must not appear twice.
     const sent = thread.messages.findLast(
       (message) => message.client_msg_id === client_msg_id && message.sender_user_id === user.id,
     )
@@ -144,7 +144,7 @@ export function createChat(world: World, checkins: Checkins) {
     pictures,
     answersToLose,
     post,
-    /** Hears every new message that a person sends. */
+    /** Calls the listener for every new message that a person sends. */
     onSent: (listener: (typeof listeners)[number]) => void listeners.push(listener),
     touch,
     roomThread,
@@ -153,11 +153,11 @@ export function createChat(world: World, checkins: Checkins) {
       if (!peer || peer === user) refuse(404, 'player_not_found', '找不到这位玩家')
       if (isBlockedBetween(world, user.id, peer.id)) refuse(403, 'blocked', '暂时无法和对方聊天')
       const thread = threadFor(world, 'direct', { people: [user.id, peer.id] })
-      // The other one learns of it with the first message.
+      // The other person's list shows the conversation only after the first message.
       if (!thread.readers.size) readerOf(thread, peer.id).left = true
       return thread
     },
-    /** The club's channel, for who may write there. */
+    /** Returns the club's channel. Refuses users who may not write there. */
     clubThread(user: User, clubId: number): Thread {
       return writableThread(world, threadFor(world, 'club', { club_id: clubId }).id, user.id)
     },
@@ -200,7 +200,7 @@ export function createChat(world: World, checkins: Checkins) {
       const losing = answersToLose.get(user.id)
       if (!losing) return store(user, id, outgoing)
       answersToLose.set(user.id, losing - 1)
-      // First, so that the push of the message is lost with its answer.
+      // The socket is closed before the message is stored, so that the push of the message gets lost, too.
       world.hub.close(user.id, 1011)
       store(user, id, outgoing)
       refuse(502, 'upstream_error', '服务暂时不可用')
@@ -234,7 +234,7 @@ export function createChat(world: World, checkins: Checkins) {
       world.hub.push(others, { type: 'push.typing', conversation_id: id, user_id: user.id })
     },
 
-    /** What happened in a room, as a line of its chat. */
+    /** Adds a line to a room's chat about something that happened in the room. */
     announce(roomId: number, event: keyof typeof events, userId: number) {
       const thread = roomThread(roomId)
       const body = `${world.user(userId)?.nickname ?? '有人'}${events[event]}`
@@ -242,7 +242,7 @@ export function createChat(world: World, checkins: Checkins) {
       if (event === 'join') markRead(thread, userId, seq)
     },
 
-    /** Whoever is out of a room can't open its chat any more, so nothing in it stays unread. */
+    /** Marks the room's chat as read for users who have left the room, because they can't open it any more. */
     dropUnread(roomId: number, userIds: number[]) {
       for (const userId of userIds) markRead(roomThread(roomId), userId, Infinity)
     },

@@ -5,7 +5,7 @@ import { createThread, type ReaderState, type Thread } from '../../world/threads
 import { membershipState } from '../clubs/access'
 import { memberIds } from '../rooms/lookup'
 
-/** Who belongs to a conversation, as of now. */
+/** Returns the ids of all users who belong to a conversation at present. */
 export function participants(world: World, thread: Thread): number[] {
   const club = world.club(thread.club_id)
   const staff = club ? [...club.stewards, ...club.agents] : []
@@ -37,7 +37,7 @@ export function readerOf(thread: Thread, userId: number): ReaderState {
   return fresh
 }
 
-/** Somebody who doesn't belong to a club may still look into its channel. */
+/** Returns a conversation that the user may read. Users outside a club may still read its channel. */
 export function readableThread(world: World, id: number, userId: number): Thread {
   const thread = world.threads.get(id)
   if (!thread) refuse(404, 'conversation_not_found', '会话不存在')
@@ -64,7 +64,7 @@ export function writableThread(world: World, id: number, userId: number): Thread
   return thread
 }
 
-/** Finds the conversation that a place or two people have, or begins it. */
+/** Returns the conversation of a club, a room or two people, and creates it if there is none yet. */
 export function threadFor(world: World, kind: ConversationKind, part: Partial<Thread>): Thread {
   const same = (thread: Thread) =>
     thread.kind === kind &&

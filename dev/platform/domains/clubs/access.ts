@@ -17,7 +17,7 @@ export function onlineCount(world: World, clubId: number): number {
   ).length
 }
 
-/** Lobby rooms are open to the members of any club. */
+/** Whether the user is an active member of any club. All such members may enter the rooms of the lobby. */
 export function isMemberAnywhere(world: World, userId: number): boolean {
   return world.clubs.some((club) => membershipState(world, userId, club.id) === 'active')
 }

@@ -26,10 +26,10 @@ const milestones = [
   { days: 25, quantity: 3 },
 ]
 
-/** Rewards that would take a balance beyond this wait until there is room. */
+/** The highest balance of day tickets. Rewards that would exceed it wait until they fit. */
 const TICKET_LIMIT = 300
 
-/** Daily check-in of each club: the days, the month's milestones and what campaigns give. */
+/** The daily check-ins of each club, and the rewards for the month's milestones and for campaigns. */
 export function createCheckins(world: World) {
   const rewards: Reward[] = []
   const today = () => chinaDay(world.clock.now())
@@ -41,7 +41,7 @@ export function createCheckins(world: World) {
     return days
   }
 
-  /** Consecutive days up to the given one; today may still be missing. */
+  /** Counts the consecutive days with a check-in up to today. Today's check-in may still be missing. */
   function streak(days: Set<string>): number {
     let count = 0
     let at = world.clock.now() - (days.has(today()) ? 0 : DAY)
@@ -157,7 +157,7 @@ export function createCheckins(world: World) {
         server_time: world.clock.iso(),
       }
     },
-    /** Refuses a check-in that can't count. */
+    /** Refuses a check-in that is in the wrong conversation, without an active membership or for another day. */
     check(user: User, thread: Thread, expectedDay: unknown) {
       if (thread.kind !== 'club_service' || thread.member_user_id !== user.id) {
         refuse(400, 'checkin_wrong_place', '请在自己的管家会话里签到')
@@ -173,7 +173,7 @@ export function createCheckins(world: World) {
       const recorded = !days.has(today())
       days.add(today())
       const count = monthly(days).length
-      // A second check-in of the day counts for the campaigns that have opened since the first.
+      // A second check-in on the same day still counts for campaigns that have started since the first.
       const won = [
         ...(recorded ? reachMilestones(user, clubId, count) : []),
         ...completeCampaigns(user, clubId),

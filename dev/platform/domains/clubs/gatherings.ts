@@ -11,7 +11,7 @@ import type { Chat } from '../chat/service'
 import { gameExp, titleFields } from '../person'
 import { membershipState } from './access'
 
-/** What a user writes to the stewards who wants to host a gathering. */
+/** Users send this text to the stewards when they want to host a gathering. */
 const WISH = '我想发起一局'
 
 export function createGatherings(world: World, api: Routes, chat: Chat) {
@@ -79,7 +79,7 @@ export function createGatherings(world: World, api: Routes, chat: Chat) {
     return gathering.id
   }
 
-  /** Its time has come: it gets a room, into which its host is led. */
+  /** Called when a gathering starts. Opens a room for it, into which the host's client then goes. */
   function start(id: number): number {
     const gathering = gatherings.find((entry) => entry.id === id)
     if (!gathering) throw new Error(`no gathering ${id}`)

@@ -149,7 +149,7 @@ export function createClubs(world: World, api: Routes, chat: Chat, checkins: Che
 
   const gatherings = createGatherings(world, api, chat)
   return {
-    /** As the club's staff do on their own pages. */
+    /** Changes a club, as its staff does on their own pages. */
     update(clubId: number, change: Partial<Club>) {
       Object.assign(world.club(clubId) ?? {}, change)
       world.hub.broadcast({ type: 'push.club.updated', club_id: clubId })
@@ -159,9 +159,9 @@ export function createClubs(world: World, api: Routes, chat: Chat, checkins: Che
       if (entry) entry.banned_at = world.clock.iso()
       world.hub.push(userId, { type: 'push.membership' })
     },
-    /** A gathering that this user hosts, soon unless another time is given; answers its id. */
+    /** Creates a gathering that this user hosts. It starts soon, unless `starts_at` is given. Returns its id. */
     planGathering: gatherings.plan,
-    /** Answers the id of its room. */
+    /** Starts a gathering. Returns the id of its room. */
     startGathering: gatherings.start,
   }
 }

@@ -60,7 +60,7 @@ const groups: Record<string, CloudHostGroup[]> = {
   ],
 }
 
-/** What the partner rents out for a room of this game. */
+/** The game servers that the partner rents out for a room of this game. */
 export const cloudCatalog = (game: string): CloudHostGroup[] => groups[game] ?? []
 
 /** The group that has a server version of this id. */
@@ -69,7 +69,7 @@ export const groupOfVersion = (game: string, versionId: number | null) =>
     types.some(({ servers }) => servers.some(({ versions }) => versions.some(({ id }) => id === versionId))),
   )
 
-/** The sites behind each source that can be asked for, and some of its categories. */
+/** The sites that belong to each source of modpacks, and some of their categories. */
 const sources: Record<string, { sites: string[]; categories: string[]; names: string }> = {
   cn: {
     sites: ['nimbrel', 'bbsmc'],

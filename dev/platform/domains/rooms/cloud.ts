@@ -22,7 +22,7 @@ import type { RoomPushes } from './pushes'
 const LIMIT = 2
 const CREATION = 8 * SECOND
 
-/** A host is ready when somebody looks at it after its creation time. */
+/** Returns the host. Sets it to `ready` first if the time for its creation is over. */
 function upToDate(world: World, host: CloudHost): CloudHost {
   if (host.status === 'creating' && Date.parse(host.created_at) + CREATION <= world.clock.now())
     host.status = 'ready'

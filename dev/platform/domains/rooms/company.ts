@@ -7,24 +7,24 @@ import { memberIds, roomOf, seatOf } from './lookup'
 import { pointsError } from './records'
 import type { Teammates } from './teammates'
 
-/** A room that strangers can walk into fills up to this many. */
+/** Strangers join an open room until it has this many members. */
 const COMPANY = 4
 
 const anyOf = <T>(list: readonly T[]): T | undefined => list[Math.floor(Math.random() * list.length)]
 
-/** What teammates do by themselves in the rooms of somebody who runs the client. */
+/** Lets teammates join, speak and change their latency by themselves, in rooms where a client is online. */
 export function keepCompany(world: World, teammates: Teammates) {
   const visited = () =>
     [...world.rooms.values()].filter((room) => memberIds(room).some((id) => world.hub.isOnline(id)))
   const teammatesIn = (room: Room) => memberIds(room).filter(teammateOf)
   const hasPlace = (room: Room) => !room.closed && !room.locked && room.seats.length < room.max_players
-  /** `teammates.join` goes past all rules, so the host's own are kept here. */
+  /** Whether the host's rules admit this user. They are checked here because `teammates.join` ignores all rules. */
   const admits = (room: Room, id: number) =>
     !room.departures.some(({ user_id, banned }) => user_id === id && banned) &&
     !isBlockedBetween(world, id, room.host_user_id) &&
     !pointsError(room, world.user(id)!)
 
-  /** Somebody who is free, else one whose room goes on without them. */
+  /** Returns a random teammate who may join: one without a room, or a guest in a room where no client is online. */
   function findStranger(room: Room) {
     const ids = everybody.map(({ userId }) => userId)
     const isNew = (id: number) => !room.departures.some(({ user_id }) => user_id === id)
@@ -59,7 +59,7 @@ export function keepCompany(world: World, teammates: Teammates) {
   })
 
   return {
-    /** A teammate follows an invitation after a moment. */
+    /** Lets an invited teammate join the room after a moment. */
     invited(room: Room, userId: number) {
       if (!teammateOf(userId)) return
       world.life.later(3 * SECOND, 7 * SECOND, () => {

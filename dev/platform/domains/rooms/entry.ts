@@ -14,7 +14,7 @@ import type { RoomPushes } from './pushes'
 import { pointsError, roomDetail } from './records'
 import { settleStay } from './settle'
 
-/** What a new room's request must hold beyond its name, game and size. */
+/** Refuses a new room with invalid settings. Its name, game and size are checked elsewhere. */
 function demandSettings(world: World, call: Call) {
   const game = call.text('game')
   if (call.text('mode') === 'cloud') {
@@ -50,7 +50,7 @@ export function createEntry(
     if (current && current !== room) refuse(409, 'already_in_room', `你还在「${current.title}」里，请先退出`)
   }
 
-  /** Staff needs no membership, password or free place, but has to say that it means it. */
+  /** Refuses users without access. Staff needs no membership, password or free place, but must confirm the entry. */
   function demandAccess(call: Call, user: User, room: Pick<Room, 'club_id' | 'event_id'>, extra = '') {
     const confirmed = call.flag('club_staff_confirmed')
     const registered = world.registrations.some(
@@ -61,7 +61,7 @@ export function createEntry(
     )
     if (room.event_id && registered) return
     const state = room.club_id && membershipState(world, user.id, room.club_id)
-    // Members open an event's room too; only its players enter one.
+    // Members can also open a room for an event, but only the event's players can enter it.
     const playersOnly = room.event_id && 'seats' in room
     const member = playersOnly ? false : state ? state === 'active' : isMemberAnywhere(world, user.id)
     if (member && !extra) return
@@ -140,7 +140,7 @@ export function createEntry(
     })
     if (!room.seats.length) return close(room)
     const heir = room.seats[0]?.user_id
-    // A rented server keeps running for its host; otherwise the room goes to whoever came first.
+    // With a rented server, the room keeps its host. Otherwise the member who came first becomes the host.
     if (room.host_user_id === userId && room.mode === 'p2p' && heir) handOver(room, heir)
     chat.announce(room.id, how.kicked ? 'kick' : 'leave', userId)
     pushes.members(room)
@@ -173,7 +173,7 @@ export function createEntry(
       force_relay: call.flag('force_relay'),
       mode: call.text('mode') === 'cloud' ? 'cloud' : 'p2p',
     })
-    // A match is played in one room: it moves to the new one.
+    // A match can have only one room, so the new room replaces the old one.
     for (const other of world.rooms.values()) if (other.match_id === room.match_id) other.match_id = null
     world.rooms.set(room.id, room)
     seat(room, user)
@@ -227,7 +227,7 @@ export function createEntry(
   }))
 
   return {
-    /** Puts anybody into a room, past all its rules. */
+    /** Puts a user into a room without checking any rules. The user leaves any other room. */
     seat(roomId: number, userId: number) {
       const user = world.user(userId)
       if (!user) throw new Error(`no user ${userId}`)

@@ -22,7 +22,7 @@ export const MAX_TAGS = 4
 /** The games for which a server can be rented. */
 export const cloudGames = ['方块纪元']
 
-/** The lobby and everything else that finds a room. */
+/** The lobby, and all other lists and searches of rooms. */
 export function roomListRoutes(world: World, api: Routes, pushes: RoomPushes) {
   const rated = new Set<string>()
   const open = () => [...world.rooms.values()].filter((room) => !room.closed)
@@ -85,7 +85,7 @@ export function roomListRoutes(world: World, api: Routes, pushes: RoomPushes) {
 
   api.signedIn('GET /rooms/by-code/{code}', (call) => {
     const code = call.param('code').toUpperCase()
-    // A dismissed room keeps its code: an old invitation then says what became of it.
+    // Closed rooms are found, too, so that the client can explain why an old invitation doesn't work.
     const room = [...world.rooms.values()].findLast((entry) => entry.code === code)
     return room ? { id: room.id } : refuse(404, 'room_not_found', '没有这个房间号')
   })
@@ -94,7 +94,7 @@ export function roomListRoutes(world: World, api: Routes, pushes: RoomPushes) {
     roomSummary(world, findRoom(world, call.id()), user),
   )
 
-  /** One row for each room, by the last time the user came in. */
+  /** One row for each room that the user has entered, the latest entry first. */
   api.signedIn('GET /rooms/recent', (call, user) => {
     const rows = [...world.rooms.values()].flatMap((room): RecentRoom[] => {
       const visits = room.departures.filter((entry) => entry.user_id === user.id)

@@ -3,7 +3,7 @@ import type { World } from '../../world'
 import type { User } from '../../world/people'
 import type { Room, Seat } from '../../world/rooms'
 
-/** The open room in which somebody sits. */
+/** The open room that the user is in. */
 export function roomOf(world: World, userId: number): Room | undefined {
   return [...world.rooms.values()].find((room) => !room.closed && seatOf(room, userId))
 }
@@ -17,7 +17,7 @@ export function findRoom(world: World, id: number): Room {
   return world.rooms.get(id) ?? refuse(404, 'room_not_found', '房间不存在')
 }
 
-/** For what only members may do; a closed room or a lost seat reads as gone. */
+/** Returns the room and the user's seat. Refuses if the room is closed, or if the user isn't in it. */
 export function seatedRoom(world: World, id: number, user: User): { room: Room; seat: Seat } {
   const room = findRoom(world, id)
   if (room.closed) refuse(409, 'room_closed', '房间已解散')

@@ -7,7 +7,7 @@ import type { User } from '../../world/people'
 import type { Room, Seat } from '../../world/rooms'
 import { roomOf, seatOf } from './lookup'
 
-/** The page may reach no other origin, so the media service answers below this one. */
+/** The media server's address. It lies below this server's origin, because the page may not connect to any other. */
 export const mediaUrl = (call: Call) => call.origin.replace(/^http/, 'ws') + MEDIA_PATH
 
 export const mediaIdentity = (userId: number) => `u-${userId}`
@@ -26,7 +26,7 @@ export function canSpeak(room: Room, seat: Seat): boolean {
   return seat.user_id === room.host_user_id || (byPolicy && !seat.voice_muted)
 }
 
-/** The media server, told by the platform who belongs in which channel. */
+/** Starts the media server. The platform decides who may enter which channel, and who may speak there. */
 export function startMediaServer(world: World, site: Routes) {
   const media = createMediaServer({
     now: world.clock.now,

@@ -11,15 +11,15 @@ import { teammateOf, type NetworkPeer } from '../../world/teammates'
 import { findRoom, memberIds, seatedRoom, seatOf } from './lookup'
 import type { RoomPushes } from './pushes'
 
-/** What can build our networks, the one to prefer first. */
+/** The backends that can build our networks, the preferred one first. */
 const BACKENDS = ['zivevu', 'mock']
 
-/** Who answers in the networks on which clients test themselves. */
+/** The peer that answers in the networks of network tests. */
 export const TEST_PEER = '10.126.127.1'
 const LEASE_LIFE = 10 * MINUTE
 const MOST_EVENTS = 50
 const QUALITY_PUSH_MS = 5000
-/** How far the server is from somebody who is alone in a room. */
+/** The latency to the server for somebody who is alone in a room. */
 const NODE_LATENCY_MS = 12
 
 function ladder(relay: string, forced: boolean): LadderRung[] {
@@ -35,7 +35,7 @@ function ladder(relay: string, forced: boolean): LadderRung[] {
   return forced ? relays : [direct, ...relays]
 }
 
-/** What the net core needs to join one network; everybody of a network gets the same name and secret. */
+/** Returns what the net core needs to join a network. All members of a network get the same name and secret. */
 export function createLease(
   world: World,
   { provider, network, epoch, forced }: { provider: string; network: string; epoch: number; forced: boolean },
@@ -56,7 +56,7 @@ export function createLease(
   }
 }
 
-/** The backend that the client will use; without one it can't do anything with a lease. */
+/** Returns the backend that the client will use. Refuses clients without one, because they can't use a lease. */
 export function demandBackend(call: Call): string {
   const offered = call.header('x-overlay-backends').split(',')
   const provider = BACKENDS.find((backend) => offered.includes(backend))
@@ -71,7 +71,7 @@ const qualityRows = (room: Room): NetQualityRows => ({
   })),
 })
 
-/** No probe is answered on one machine, so the best of the listed [name, latency, loss, link] stands for the link. */
+/** Rates a link by the best values in the rows [name, latency, loss, link]: on one machine, no probe is answered. */
 function measure(peers: unknown[][]): Seat['quality'] {
   if (peers.length === 0) return simulatedQuality(NODE_LATENCY_MS, 0)
   const least = (at: number) =>
@@ -121,7 +121,7 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
 
   api.signedIn('POST /rooms/{id}/net/events', (call, user) => {
     const room = findRoom(world, call.id())
-    // The last traces of a stay come after it has ended.
+    // The last events of a stay arrive after the user has left the room.
     const wasHere = seatOf(room, user.id) || room.departures.some(({ user_id }) => user_id === user.id)
     if (!wasHere) refuse(403, 'not_in_room', '你不在这个房间里')
     const { events } = call.body
@@ -153,7 +153,7 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
 
   return {
     stop: () => clearInterval(qualityPushes),
-    /** The people of ours whom a net core with this lease's config would find. */
+    /** The teammates whom a net core with this lease's config would find. */
     peers({ network_name }: RoomNetLease['config']): NetworkPeer[] {
       const name = String(network_name)
       if (name.startsWith('test-')) {

@@ -18,18 +18,18 @@ export function teamsSnapshot(room: Room): RoomTeamsSnapshot {
   }
 }
 
-/** What a room's members and the lobby are told about its changes. */
+/** Tells a room's members and the lobby about changes. */
 export function createRoomPushes(world: World) {
   const { hub } = world
 
-  /** Lists show every room, so everybody who is online hears that one changed. */
+  /** Tells everybody who is online that a room has changed, because lists show every room. */
   function lobby({ game, club_id }: Room) {
     hub.broadcast({ type: 'push.lobby', game, club_id })
   }
 
   return {
     lobby,
-    /** Members and teams change together; the shared id lets clients wait for the second half. */
+    /** Sends members and teams, which change together. The shared id tells clients to wait for the second push. */
     members(room: Room) {
       const teams_push_id = randomUUID()
       const members = roomMembers(world, room)
@@ -52,7 +52,7 @@ export function createRoomPushes(world: World) {
       hub.push(to, { type: 'push.room.state', room_id: room.id, ...fields })
       lobby(room)
     },
-    /** The user's seat is gone; the client takes its network down. */
+    /** Tells the client of a user who has lost the seat to take the room's network down. */
     revoked(room: Room, userId: number) {
       hub.push(userId, { type: 'push.net.revoked', room_id: room.id })
     },

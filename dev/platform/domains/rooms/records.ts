@@ -7,7 +7,7 @@ import { gameExp, titleFields } from '../person'
 import { cloudReference } from './cloud'
 import { seatOf } from './lookup'
 
-/** Why somebody's points don't fit the room; empty when they do. */
+/** Says why a user's points don't fit the room's limits. Empty if they fit. */
 export function pointsError(room: Room, user: User): string {
   const points = Math.floor(gameExp(user, room.game) / 60)
   if (room.min_points !== null && points < room.min_points)
@@ -73,7 +73,7 @@ export function roomSummary(world: World, room: Room, viewer: User): RoomSummary
   return {
     ...commonFields(world, room, viewer),
     host_medal_name: title?.medal_name ?? '',
-    // No screen reads these from the room, but the people directory does: without them the host's title turns grey.
+    // No view reads these from the room, but the people directory does. Without them, the host's title would turn grey.
     ...Object.fromEntries(Object.entries(title ?? {}).map(([field, value]) => [`host_${field}`, value])),
     host_game_exp: gameExp(host, room.game),
     total_exp: room.seats.reduce((sum, seat) => sum + gameExp(world.user(seat.user_id), room.game), 0),
@@ -101,7 +101,7 @@ export function roomMembers(world: World, room: Room): (RoomMember & { avatar_ur
   })
 }
 
-/** The whole room. Its notice goes to members only: clients read from it who holds a seat. */
+/** Everything about a room. Only members get the `notice`: by this field, clients know whether the user is a member. */
 export function roomDetail(world: World, room: Room, viewer: User): RoomDetail {
   const club = world.club(room.club_id)
   const match = world.matches.find((entry) => entry.id === room.match_id)

@@ -92,7 +92,7 @@ export function roomSettingRoutes(
     if (!match && call.number('match_id') !== null) refuse(404, 'not_found', '没有这场比赛')
     if (match && match.event_id !== room.event_id)
       refuse(400, 'match_of_other_event', '这场比赛不属于本房的赛事')
-    // A match is played in one room: binding it here takes it out of another.
+    // A match can have only one room, so it is removed from any other.
     for (const other of world.rooms.values()) {
       if (!match || other === room || other.match_id !== match.id) continue
       other.match_id = null

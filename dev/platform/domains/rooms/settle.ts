@@ -5,7 +5,7 @@ import { ledgerBlanks } from '../../world/ledger'
 import type { User } from '../../world/people'
 import type { Room, Seat } from '../../world/rooms'
 
-/** Minutes of one month that earn experience in one game. */
+/** How many minutes in a month earn experience in one game. */
 export const MONTHLY_CAP = 6_000
 
 /** Turns the stay into experience and gives the titles that it reaches. */

@@ -20,7 +20,7 @@ interface Parts {
 
 export type Teammates = ReturnType<typeof createTeammates>
 
-/** What people without a client do in rooms. The platform treats it as it treats a client's request. */
+/** Lets people without a client act in rooms. The platform treats their actions like a client's requests. */
 export function createTeammates({ world, api, entry, voice, media }: Parts) {
   function person(userId: number) {
     const user = world.user(userId)
@@ -34,7 +34,7 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
     return { room, seat: seatOf(room, userId)! }
   }
 
-  /** Any route of the API, like "POST /rooms/2001/lock", as this user; throws the platform's refusal. */
+  /** Calls a route of the API as this user, for example "POST /rooms/2001/lock". Throws if the platform refuses. */
   function call(userId: number, route: string, body: unknown = {}): unknown {
     const [method = '', path = ''] = route.split(' ')
     const found = api.find(method, path)
@@ -49,7 +49,7 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
       '',
     )
     request.params = found.params
-    // Only the routes of signing in and out look at the login.
+    // Only routes for the user's account and sign-in read the login, and teammates don't call these.
     return found.route.handler(request, person(userId), {} as Login)
   }
 
@@ -58,7 +58,7 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
 
   return {
     call,
-    /** Opens a room and sits in it, past all rules; the teammate leaves any other. */
+    /** Opens a room and enters it, without checking any rules. The teammate leaves any other room. */
     createRoom(userId: number, part: Partial<Room> = {}) {
       const room = createRoom(world.clock, world.nextId(), {
         title: `${person(userId).nickname}的房间`,
@@ -71,19 +71,19 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
       entry.seat(room.id, userId)
       return { id: room.id, code: room.code }
     },
-    /** Past all rules, and out of any other room. */
+    /** Enters a room without checking any rules. The teammate leaves any other room. */
     join: entry.seat,
     leave: (userId: number) => entry.unseat(seated(userId).room.id, userId),
-    /** The id of the room in which somebody sits. */
+    /** The id of the room that a user is in. Null if there is none. */
     roomOf: (userId: number) => roomOf(world, userId)?.id ?? null,
 
-    // Done by whoever hosts the room.
+    // The room's host does these.
     kick: (roomId: number, userId: number, ban = false) => asHost(roomId, 'kick', { user_id: userId, ban }),
     mute: (roomId: number, userId: number, muted: boolean) =>
       asHost(roomId, 'voice/mute', { user_id: userId, muted }),
     dismiss: (roomId: number) => asHost(roomId, 'dismiss'),
 
-    /** Shows in the room's next quality rows and in the simulated core's next sample. */
+    /** Changes a teammate's link. The room's next quality rows and the simulated core's next sample show the change. */
     setQuality(userId: number, change: Partial<Link>) {
       const { seat } = seated(userId)
       const usual = teammateOf(userId)

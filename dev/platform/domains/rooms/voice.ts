@@ -40,7 +40,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
     hub.push(memberIds(room), { type: 'push.voice_state', room_id: room.id, ...voiceState(seat), left })
   }
 
-  /** Closes every open microphone but the host's. Clients follow the media server; who has none is spoken for here. */
+  /** Closes all microphones but the host's. Clients then report it themselves. For teammates, it is reported here. */
   function closeMicrophones(room: Room) {
     for (const seat of room.seats) {
       if (seat.user_id === room.host_user_id) continue
@@ -130,7 +130,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
   )
 
   return {
-    /** The room has another host: a host can always speak, and who was one is held to the policy again. */
+    /** Called when the host has changed. A host can always speak, and the old host must follow the policy again. */
     followHost(room: Room) {
       const host = seatOf(room, room.host_user_id)
       if (host) host.voice_muted = false
@@ -142,7 +142,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
       const room = world.rooms.get(Number(state.room_id))
       const seat = room && seatOf(room, user.id)
       if (!room || !seat) return
-      // Made for a membership that has ended since; the client sends another from its new channel.
+      // The user has changed teams since this state was sent. The client sends another one from its new channel.
       if (state.channel_id !== seat.team_id || state.channel_revision !== seat.team_revision) return
       seat.voice = state.left === true ? null : { mic: state.mic === true, deaf: state.deaf === true }
       tellState(room, seat)

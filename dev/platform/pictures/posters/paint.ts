@@ -4,27 +4,27 @@ import { chromium } from 'playwright-core'
 import { findBrowser } from '../../../../scripts/browser.mjs'
 
 /**
- * Paints the demo events' posters, each from the shader of its name. Run it after a change of one:
- * `npx tsx dev/platform/pictures/posters/paint.ts isles-night-league`. Without a graphics card that takes minutes.
+ * Paints the posters of the demo events, each from the shader with the same name. Run it after a shader has changed:
+ * `npx tsx dev/platform/pictures/posters/paint.ts isles-night-league`. Without a graphics card it takes minutes.
  */
 
 const posters: Record<string, Partial<Painting> & { shader?: string }> = {
   'convoy-relay': {},
-  // Drawn in dots of four pixels, like its game.
+  // Drawn in dots of four by four pixels, like the game.
   'dungeon-sprint': { dot: 4, samples: 1 },
   'isles-night-league': {},
   'starport-autumn': {},
   'tiles-beast-night': {},
   'winter-blocks-cup': {},
-  // For its introduction.
+  // A second picture of the same event, for its introduction.
   'winter-blocks-cup-site': { shader: 'winter-blocks-cup', view: 1, samples: 1 },
 }
 
 interface Painting {
   source: string
-  /** Which of the shader's points of view. */
+  /** The number of one of the shader's points of view. */
   view: number
-  /** Along each side of a dot. */
+  /** How many samples are taken along each side of a dot. */
   samples: number
   dot: number
 }
@@ -36,7 +36,7 @@ async function paint({ source, view, samples, dot }: Painting) {
   const context = canvas.getContext('2d', { alpha: false })!
   context.imageSmoothingEnabled = false
 
-  // In strips: a browser without a graphics card gives up on a long call.
+  // Painted in strips, because a browser without a graphics card aborts a long call.
   const strip = 5
   const brush = Object.assign(document.createElement('canvas'), { width: width / dot, height: strip })
   const gl = brush.getContext('webgl2', { preserveDrawingBuffer: true })!
@@ -66,7 +66,7 @@ async function paint({ source, view, samples, dot }: Painting) {
     await new Promise((resolve) => setTimeout(resolve))
   }
 
-  // What is bright shines over its surroundings.
+  // Puts a glow around the bright parts.
   const shine = Object.assign(document.createElement('canvas'), { width, height })
   const light = shine.getContext('2d', { alpha: false })!
   context.globalCompositeOperation = 'screen'
