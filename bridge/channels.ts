@@ -16,7 +16,7 @@ import type { StewardJobOutput, StewardSessionDetail } from './records/steward'
 import type { UpdateState } from './records/update'
 import type * as Voice from './records/voice'
 
-// At run time a channel is its name and nothing more; its types ride along on the name.
+// At run time a channel is only its name. The types of its arguments and its reply exist for the compiler alone.
 declare const signature: unique symbol
 type Channel<Kind, Name extends string, Type> = Name & { readonly [signature]?: [Kind, Name, Type] }
 export type RequestChannel<Name extends string, Call> = Channel<'request', Name, Call>
@@ -38,8 +38,8 @@ const push =
     name as PushChannel<Name, Payload>
 
 /**
- * Everything that the main window's page and the main process can say to each other.
- * request: the page waits for a reply. send: one way, a refused message is dropped. push: from the main process.
+ * All channels between the main window's page and the main process. request: the page gets a reply. send: the page gets
+ * no reply, and a refused message is dropped. push: the main process sends a message to the page.
  */
 export const IpcChannels = {
   stewardRepairStart:
@@ -168,7 +168,7 @@ export const IpcChannels = {
   updateStateChanged: push('update:state-changed')<UpdateState>(),
 } as const
 
-/** Between one notification card and the main process. */
+/** The channels between the page of a notification card and the main process. */
 export const NotificationCardChannels = {
   snapshot: request('notification-card:snapshot')<() => NotificationCardSnapshot>(),
   state: push('notification-card:state')<NotificationCardSnapshot>(),
@@ -179,7 +179,7 @@ export const NotificationCardChannels = {
   hover: send('notification-card:hover')<(inside: boolean) => void>(),
 } as const
 
-/** For the page that holds all cards. No window shows it, so the main process answers none of these. */
+/** Channels for a page that shows all notification cards at once. No window loads it, so they have no handlers. */
 export const NotificationViewChannels = {
   snapshot: request('notification-view:snapshot')<() => NotificationCenterSnapshot>(),
   state: push('notification-view:state')<NotificationCenterSnapshot>(),
@@ -191,7 +191,7 @@ export const NotificationViewChannels = {
   interactive: send('notification-view:interactive')<(overCard: boolean) => void>(),
 } as const
 
-/** Between the floating voice widget and the main process. */
+/** The channels between the page of the floating voice widget and the main process. */
 export const VoiceWidgetChannels = {
   snapshot: request('voice-widget:snapshot')<() => Voice.VoiceWidgetState>(),
   state: push('voice-widget:state')<Voice.VoiceWidgetState>(),

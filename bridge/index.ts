@@ -1,4 +1,4 @@
-/** What pages see of the bridge: its type and the records that travel over it. */
+/** What pages import from the bridge: its type, and the records that are sent over it. */
 export type { MainWindowBridge } from './main-window-bridge'
 export type * from './records/app'
 export type * from './records/caches'

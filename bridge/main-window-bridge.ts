@@ -2,7 +2,7 @@ import { IpcChannels } from './channels'
 import type { VoiceWidgetPerson } from './records/voice'
 import { createBinder, type Transport } from './transport'
 
-/** The one object through which the main window's page reaches the machine. */
+/** Creates `window.vostrala`, through which the main window's page calls the main process. */
 export function createMainWindowBridge(transport: Transport) {
   const { request, send, subscribe } = createBinder(transport)
   const download = request(IpcChannels.updateDownload)
@@ -128,7 +128,7 @@ export function createMainWindowBridge(transport: Transport) {
       isMaximized: request(IpcChannels.windowIsMaximized),
       onMaximizedChange: subscribe(IpcChannels.windowMaximizedChanged),
       close: send(IpcChannels.windowClose),
-      /** Tells at once of a window that was hidden before the page began to listen. */
+      /** Calls back whenever the window is shown or hidden, and at once if it is already hidden. */
       onVisibilityChange(callback: (isShown: boolean) => void) {
         if (!isShown) callback(false)
         return onVisibilityChange(callback)

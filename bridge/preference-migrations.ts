@@ -1,7 +1,7 @@
-/** A setting that an update must bring back to its default once. Ids are never reused; a changed one gets a new id. */
+/** Resets settings to their defaults once. Ids are never reused: a migration that changes gets a new id. */
 export interface PreferenceMigration {
   id: string
-  /** Paths in preferences.json, of one or two segments. */
+  /** Names of settings in preferences.json, such as `theme` or `notifications.corner`. */
   resetPrefs?: string[]
   /** Keys of the page's local storage. */
   resetLocalStorage?: string[]

@@ -10,7 +10,7 @@ export interface Transport {
 
 type AsyncCall<F> = F extends (...args: infer Args) => infer Reply ? (...args: Args) => Promise<Reply> : never
 
-/** The shell puts its own words before a handler's sentence; users read only the sentence. */
+/** Returns the sentence with which a handler has refused, without the words that the shell puts before it. */
 export function handlerText(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error)
   return text.replace(/^Error invoking remote method '[^']*': (?:\w*Error: )?/, '')

@@ -1,12 +1,12 @@
 # What the Windows setup does beyond copying the client's files.
 
-# Before it copies or removes anything, the setup ends every program whose path begins like the client's folder. Under
-# the usual name, "vostrala", that would be the helper in "Vostrala System" as well.
+# The setup first ends every program whose path begins with that of the client's folder. With the usual folder name,
+# "vostrala", it would also end the helper, which lies in the folder "Vostrala System".
 !undef APP_FILENAME
 !define APP_FILENAME "Vostrala Client"
 
-# Replaces texts of the packer. One of them is English, the others have half-width marks or blanks around the client's
-# name. A text that is defined twice keeps its last value; the warning about it (6030) would end the build.
+# Replaces texts that come with the packer. One of them is English, the others have half-width punctuation or blanks
+# around the client's name. The last definition of a text counts. The warning about it (6030) would end the build.
 !macro customHeader
   !pragma warning push
   !pragma warning disable 6030
@@ -14,14 +14,14 @@
   LangString appRunning ${LANG_SIMPCHINESE} "${PRODUCT_NAME}正在运行。$\r$\n点击「确定」将其关闭并继续。"
   LangString appCannotBeClosed ${LANG_SIMPCHINESE} "${PRODUCT_NAME}无法关闭。$\r$\n请手动关闭，再点击「重试」。"
   LangString areYouSureToUninstall ${LANG_SIMPCHINESE} "确定卸载${PRODUCT_NAME}吗？"
-  # The packer adds a colon and the code.
+  # The packer adds a colon and the error code to this text.
   LangString uninstallFailed ${LANG_SIMPCHINESE} "未能移除旧版本，请重启电脑后重新安装。错误代码"
   !pragma warning pop
 !macroend
 
 !macro customInstall
-  # A link must open the client before its first start. Registered by the user's own account, the client would stay
-  # the links' owner after it was removed. An update leaves them to whoever has them by then.
+  # Lets `vostrala:` links open the client before its first start. If the client registered itself, the entry would
+  # belong to the user's account and remain after an uninstall. An update keeps the entry, even another program's.
   ${ifNot} ${isUpdated}
     WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala" "" "URL:vostrala"
     WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala" "URL Protocol" ""
@@ -29,8 +29,8 @@
     WriteRegStr SHELL_CONTEXT "Software\Classes\vostrala\shell\open\command" "" '"$appExe" "%1"'
   ${endIf}
 
-  # The helper installs itself, the net core and the drivers for the whole system. Should it fail, the client offers
-  # the repair when a room needs the network.
+  # The helper installs itself, the net core and the drivers for the whole system. If this fails, the client offers a
+  # repair when a room needs the network.
   System::Call 'ole32::CoCreateGuid(g .r1)'
   StrCpy $1 $1 36 1
   nsExec::Exec /TIMEOUT=200000 '"$INSTDIR\resources\system-components\vostrala-helper.exe" install-system-components --operation-id=$1 "--source-dir=$INSTDIR\resources\system-components"'
@@ -38,8 +38,8 @@
   RMDir /r "$INSTDIR\resources\system-components"
 !macroend
 
-# With its first notification the client gets an entry in the start menu of whoever runs it, beside the one that the
-# setup made for everybody. It is named after the client or after its program.
+# The client's first notification creates an entry in the start menu of the current user, beside the one that the setup
+# has made for all users. This entry has the name of the client or of its program. The macro removes it for every user.
 !macro removeNotificationEntries
   StrCpy $0 0
   ${do}
@@ -55,14 +55,14 @@
 !macroend
 
 !macro customUnInstall
-  # A newer setup removes the old version too, and brings the helper up to date by itself.
+  # An update also runs this macro, to remove the old version. It keeps the links and replaces the helper itself.
   ${ifNot} ${isUpdated}
     ReadRegStr $0 SHELL_CONTEXT "Software\Classes\vostrala\shell\open\command" ""
     ${if} $0 == '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" "%1"'
       DeleteRegKey SHELL_CONTEXT "Software\Classes\vostrala"
     ${endIf}
     !insertmacro removeNotificationEntries
-    # Returns when the service has stopped, so that its files are free.
+    # `net stop` waits until the service has stopped. Before that, its files can't be deleted.
     nsExec::Exec '"$SYSDIR\net.exe" stop VostralaHelper /y'
     Pop $0
     nsExec::Exec '"$SYSDIR\sc.exe" delete VostralaHelper'

@@ -43,7 +43,7 @@ export interface CloudPanelRequest {
 
 export type PopupMenuItem = { type: 'separator' } | { id: string; label: string; enabled?: boolean }
 
-/** Where the social layer should go; the page reads what it knows and ignores the rest. */
+/** What the social layer should open. The page ignores fields that it doesn't know. */
 export interface SocialNavigation {
   view?: string
   conversationId?: number

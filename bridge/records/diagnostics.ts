@@ -29,7 +29,7 @@ export interface DeepDiagnosticsReport {
   helper?: Json
 }
 
-/** In the order in which a network test goes through them. */
+/** The stages of a network test, in the order in which they run. */
 export const networkTestStageKeys = [
   'environment',
   'platform',
@@ -58,7 +58,7 @@ export interface NetworkTestReport {
   stages: NetworkTestStage[]
   upload: {
     status: 'pending' | 'uploading' | 'uploaded' | 'failed' | 'skipped'
-    /** A failed one is sent again by itself. */
+    /** Whether a failed upload will be repeated automatically. */
     retries?: boolean
     report_id?: string
     warnings?: string[]
@@ -79,10 +79,10 @@ export interface ProblemContext {
 }
 
 export interface DiagnosticUploadResult {
-  /** For the support. */
+  /** The id by which the support finds the report. */
   id: string
   expiresAt?: string
-  /** What could not be gathered. */
+  /** Names the parts of the report that could not be gathered. */
   warnings: string[]
 }
 
@@ -98,7 +98,7 @@ export interface LowRatingReport {
   submittedAt?: string
 }
 
-/** What the page's request frame and socket tell the main process, for diagnostic reports. */
+/** An event of the page's HTTP requests or its socket. It goes into diagnostic reports. */
 export type RendererDiagnosticEvent =
   | {
       kind: 'http'
@@ -116,5 +116,5 @@ export type RendererDiagnosticEvent =
       delay_ms?: number | null
     }
 
-/** A flat record of the voice layer; one line of the voice trace. */
+/** One line of the voice trace: a record of the voice layer without nested values. */
 export type VoiceTraceRecord = Record<string, unknown>

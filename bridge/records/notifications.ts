@@ -21,13 +21,13 @@ export interface NotificationItem extends Required<MessageNotification> {
   id: string
   /** How many notifications of the conversation were merged into this one. */
   count: number
-  /** Milliseconds since the epoch, or null while paused. */
+  /** When the card closes, in milliseconds since the epoch. Null while its time is paused. */
   expiresAt: number | null
   remainingMs: number
 }
 
 export interface NotificationCenterSnapshot {
-  /** Rises with every change, so that a page knows a late answer from a newer push. */
+  /** Rises with every change, so that a page can ignore a reply that is older than the latest push. */
   revision: number
   theme: Theme
   corner: NotificationCorner

@@ -14,9 +14,10 @@ export interface OverlayTarget {
 }
 
 /**
- * off: nothing wanted. preparing: backend and host are made ready. connecting: a core runs but has no transport yet.
- * online: connected on the first rung. degraded: connected on a later one. failed: retried after a while unless a
- * block holds it. unknown: the core's status has been unreadable for 30 s.
+ * The state of the room network. A rung is one of the ways to connect that the server lists, the best one first. off:
+ * no room is wanted. preparing: the machine and the backend are being made ready. connecting: a core runs but isn't
+ * connected yet. online: connected on the first rung. degraded: connected on a later rung. failed: tried again after a
+ * pause, unless the user must remove an obstacle first. unknown: the core's status has been unreadable for 30 s.
  */
 export type OverlayPhase = 'off' | 'preparing' | 'connecting' | 'online' | 'degraded' | 'failed' | 'unknown'
 
@@ -39,7 +40,7 @@ export type CoreFailureClass =
   | 'backend_missing'
   | 'unknown'
 
-/** Why the last attempt failed; empty while healthy. The helper's own finding codes come through as they are. */
+/** Why the last attempt failed, or empty. It can also be the code of a finding that the helper has reported. */
 export type OverlayErrorClass =
   | ''
   | CoreFailureClass
@@ -59,7 +60,7 @@ export interface OverlayPeer {
   peerRef: string
   virtualIp?: string
   nickname: string
-  /** Null while the latency settles. */
+  /** In milliseconds. Null until the first measurements of a new path are stable. */
   latencyMs: number | null
   lossPct: number | null
   link: 'p2p' | 'relay'
@@ -167,7 +168,7 @@ export const initialOverlayState: OverlayState = {
   quality: null,
 }
 
-/** One per attempt outcome. */
+/** Sent each time an attempt to connect has succeeded or failed. */
 export interface OverlayJoinReport {
   roomId: string
   provider: string
@@ -177,7 +178,7 @@ export interface OverlayJoinReport {
   elapsedMs: number
   errorClass: OverlayErrorClass
   diagnostics: OverlayFinding[]
-  /** The end of the core's log; only on failures that have one. */
+  /** The last lines of the core's log. Missing after a success, or if there is no log. */
   coreTail?: string[]
 }
 

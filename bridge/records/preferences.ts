@@ -9,7 +9,7 @@ export interface NotificationPrefs {
 
 export const defaultNotificationPrefs: NotificationPrefs = { mode: 'custom', corner: 'bottom-right' }
 
-/** How long a notification card stays, in milliseconds; the pointer on it stops the clock. */
+/** How long a notification card stays, in milliseconds. The time is paused while the pointer is on the card. */
 export const notificationLifetime = 8000
 
 const modes: readonly unknown[] = ['custom', 'system', 'off']
@@ -38,11 +38,11 @@ export interface SavedAccount {
   token: string
 }
 
-/** Everything the client remembers on this machine, apart from window places and resume hashes. */
+/** The settings and accounts in preferences.json. The file also holds window places and resume hashes. */
 export interface Preferences {
   notifications: NotificationPrefs
   theme: Theme
-  /** Closing the main window hides it to the tray. */
+  /** Whether closing the main window only hides it, while the client stays in the tray. */
   hideToTray: boolean
   voiceWidget: VoiceWidgetPrefs
   trayHintShown: boolean

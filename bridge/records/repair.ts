@@ -33,7 +33,7 @@ export interface RepairProgressEvent {
   operationId: string
   stage: RepairStage
   state: 'running' | 'succeeded' | 'failed'
-  /** When the helper saw the change (Windows install log). */
+  /** The time of the change in the install log. Only on Windows. */
   at?: string
   elapsedMs?: number
   errorCode?: number
@@ -49,6 +49,6 @@ export interface RepairResult {
   timedOut?: boolean
   /** The user declined the administrator prompt. */
   cancelled?: boolean
-  /** What the user reads; present on failures. */
+  /** The text for the user. Present on failures. */
   message?: string
 }

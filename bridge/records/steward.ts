@@ -13,7 +13,7 @@ export interface StewardSessionDetail {
   events: Record<string, unknown>[]
   jobs: StewardJob[]
   next_cursor: number
-  /** The last failure, empty after a pass that succeeded. */
+  /** The last failure in the exchange with the platform. Empty once the exchange works again. */
   error: string
   fullAccess: boolean
 }

@@ -14,6 +14,6 @@ export interface UpdateState {
   total: number
   bytesPerSecond: number
   error: string | null
-  /** The error is what the platform said, in words for the user. */
+  /** True if `error` is the platform's own sentence, which the user can read as it is. */
   isRefusal?: boolean
 }

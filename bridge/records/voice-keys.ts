@@ -1,9 +1,9 @@
-/** A key as keyboard events name it, or one of the five mouse buttons. */
+/** The `code` of a keyboard event, such as `KeyV`, or the name of a mouse button, such as `MouseLeft`. */
 export type VoiceKeyCode = string
 
 interface VoiceKey {
   label: string
-  /** The systems' virtual key codes. */
+  /** The key's virtual key code on each system. */
   darwin: number
   win32: number
 }
@@ -48,7 +48,7 @@ export const voiceKeys: ReadonlyMap<VoiceKeyCode, VoiceKey> = new Map(
   rows.map(([code, label, darwin, win32]) => [code, { label, darwin, win32 }]),
 )
 
-/** In the order in which mouse events number them. */
+/** The index of each entry is the `button` number in mouse events. */
 const mouseButtons = [
   { code: 'MouseLeft', label: '鼠标左键' },
   { code: 'MouseMiddle', label: '鼠标中键' },

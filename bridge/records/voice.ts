@@ -21,12 +21,12 @@ export interface VoiceWidgetUpdate {
 
 export interface VoiceWidgetState extends VoiceWidgetUpdate {
   revision: number
-  /** An update has arrived since the main window's page loaded. */
+  /** True once the main window's page has sent an update. */
   sourceReady: boolean
   hideWhenSilent: boolean
   transparent: boolean
   hoverBackground: boolean
-  /** By user id as text, or `empty` for the row shown when nobody is there. */
+  /** The tone of each row's text, by user id. The key `empty` stands for the row that is shown when nobody is there. */
   textTones: Record<string, 'light' | 'dark'>
   theme: Theme
 }

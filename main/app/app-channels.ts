@@ -22,7 +22,7 @@ const loginItemSettings: Settings = {
   darwin: 'x-apple.systempreferences:com.apple.LoginItems-Settings.extension',
 }
 
-/** What the page asks of the application and the system around it. */
+/** Serves the page's requests to the application itself and to the operating system. */
 export function serveAppChannels(registry: IpcRegistry, deps: Deps) {
   const { platform, openExternal, systemPreferences } = deps
   const openSettings = async (settings: Settings) => {

@@ -2,7 +2,7 @@ import { app } from 'electron'
 import type { AppInfo } from '../../bridge'
 import type { Services } from './services'
 
-/** What the page tells the platform and the user about this client and its machine. */
+/** Returns the facts about this client and its machine, for the user and the platform. */
 export async function appInfo(services: Services): Promise<AppInfo> {
   const { overlays, preferences } = services
   const { updateChannel, deviceId } = preferences.getPreferences()

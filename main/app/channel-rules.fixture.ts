@@ -127,10 +127,10 @@ const specialOutcomes: Partial<Record<ServedChannel, Outcome>> = {
   'window:is-maximized': { reply: false },
 }
 
-/** What a request gets whose sender is outside its channel's rule. */
+/** The outcome of a request whose sender isn't allowed by the channel's rule. */
 export const outsiderOutcome = (channel: ServedChannel): Outcome => specialOutcomes[channel] ?? '无效窗口'
 
-/** How the wrong arguments of an admitted sender are refused. */
+/** Requests with wrong arguments from an allowed sender, and the sentence that refuses each. */
 export const wrongRequests: [channel: ServedChannel, args: unknown[], sentence: string][] = [
   ['app:open-external', ['file:///etc/passwd'], '不允许打开该链接'],
   ['app:open-external', ['no address'], '不允许打开该链接'],

@@ -23,7 +23,7 @@ const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-channels-'))
 electron.app.setPath('userData', folder)
 const started: ReturnType<typeof createServices>[] = []
 afterAll(async () => {
-  // Each has preferences to save, and would still be at it when the folder goes.
+  // Each client still has preferences to save, and the folder can't be removed during a write.
   for (const { preferences } of started) preferences.flushPreferences()
   await abandonWrites(() => true)
   await rm(folder, { recursive: true, force: true, maxRetries: 10 })
@@ -33,7 +33,7 @@ afterEach(() => {
   for (const shared of [electron.app, electron.powerMonitor, electron.screen]) shared.removeAllListeners()
 })
 
-/** The client's channels with its real services behind them. */
+/** Serves all channels of the client, with its real services. */
 function serve(adapt = (registry: IpcRegistry) => registry) {
   const surroundings = registryWithPages()
   const services = createServices(() => ({ kind: 'preview', rendererUrl: null }))
@@ -50,7 +50,7 @@ function serve(adapt = (registry: IpcRegistry) => registry) {
 }
 
 describe('senders', () => {
-  // Only the gate is real here: behind it lie quitting, dialogs and the network.
+  // Only the check of the sender is real here. The real handlers would quit the client, open dialogs or load pages.
   const run = vi.fn(() => 'ran')
   const { requests, messages, senderNames, callAs } = serve((registry) => ({
     ...registry,
@@ -120,7 +120,7 @@ test('a room network, a repair, a network test and deep diagnostics keep out of 
   const want = vi.spyOn(services.overlays.roomOverlay, 'want')
 
   const isTesting = vi.spyOn(diagnostics.networkTests, 'busy').mockReturnValue(true)
-  // The report of a test that is over still uploads: no room waits for that.
+  // The test is over and only uploads its report. A room doesn't wait for this.
   want.mockReturnValueOnce(initialOverlayState)
   expect(await call('overlay:want', room)).toEqual({ reply: initialOverlayState })
   want.mockClear()

@@ -38,14 +38,14 @@ interface Deps {
   quitPath: Pick<QuitPath, 'prepareInstall' | 'onInstallFailed' | 'onInstallUnwanted'>
 }
 
-/** How long signing out waits for the network of a test. */
+/** How long signing out waits for a running network test to stop its network, in milliseconds. */
 const NETWORK_TEST_MS = 2_000
 
 const { app, powerMonitor } = electron
 const { platform, arch } = process
 const openExternal = (url: string) => electron.shell.openExternal(url)
 
-/** Opens every channel between the pages and this process. The shell has to be ready. */
+/** Serves all channels between the pages and this process. The shell must be ready. */
 export function serveChannels(registry: IpcRegistry, deps: Deps) {
   const { services, errors, menu, quitPath } = deps
   const { windows, links, voiceWidget, tray, preferences, identity, overlays, helper, seat } = services

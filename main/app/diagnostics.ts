@@ -20,12 +20,12 @@ import type { Services } from './services'
 const { app, BrowserWindow } = electron
 const { platform } = process
 
-/** What the pages and the machine tell for a later diagnosis of the room network. */
+/** Records events of the pages, the windows and the power supply, for a later diagnosis of the room network. */
 function serveDiagnosticEvents(registry: IpcRegistry, { overlays: { roomOverlay } }: Services) {
   const limit = createSenderLimit()
   registry.on('app:diagnostic-event', {
     from: 'window',
-    // `sanitizeDiagnosticEvent` reads it in `run`, after the limit has counted it: nonsense counts too.
+    // The event is only checked in `run`, by `sanitizeDiagnosticEvent`, so that `limit` counts invalid events, too.
     read: (event) => [event as RendererDiagnosticEvent],
     run: ([event], { id }) => {
       const clean = limit.admits(id) && sanitizeDiagnosticEvent(event)

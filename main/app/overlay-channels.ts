@@ -10,7 +10,7 @@ interface Deps {
   diagnostics: Pick<Diagnostics, 'repairs' | 'networkTests' | 'setOverlayRequester'>
   isQuitting: () => boolean
   onlineSession: () => OnlineSession | null
-  /** The address of the installer, for a repair whose result says that only a new installation helps; else null. */
+  /** Returns the installer's address if only a new installation helps after this repair, else null. */
   reinstallUrl: (result: RepairResult) => string | null
   openExternal: (url: string) => Promise<void>
 }
@@ -22,7 +22,7 @@ const isDottedAddress = (value: unknown): value is string =>
 const hasLease = (target: unknown): target is OverlayTarget =>
   isRecord(target) && Boolean(target.roomId) && isRecord(target.lease) && Boolean(target.lease.provider)
 
-/** The room network as the page drives it, and the repair of the service below it. */
+/** Serves the page's requests about the room network and about the repair of the helper service. */
 export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
   const { roomOverlay } = deps
   const { repairs, networkTests, setOverlayRequester } = deps.diagnostics
@@ -31,7 +31,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
     from: 'anyone',
     read: (target, force) => {
       if (target === null) return [null, false]
-      // The quit has taken the room network down already, and would leave one that starts now running.
+      // The quit has already stopped the room network. A new one would keep running after the client has ended.
       if (deps.isQuitting()) refuse('客户端正在退出')
       if (repairs.isRepairing()) refuse('请等待组网服务修复完成')
       if (networkTests.holdsNetwork()) refuse('请先结束联网测试，再进入房间')
@@ -41,7 +41,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
       if (target) {
         setOverlayRequester(deps.onlineSession())
         roomOverlay.want(target, force)
-        // A network that fails at once has told the pages so by then, and an older state must not come after that.
+        // If the network fails at once, the pages hear of it before this reply. The reply must not hold an older state.
         await setImmediate()
         return roomOverlay.current()
       }
@@ -84,7 +84,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
         registry.push(contents, 'overlay:repair-progress', event),
       )
       const url = contents.isDestroyed() ? null : deps.reinstallUrl(result)
-      // The result tells the user what to do, also when no browser opens.
+      // If no browser opens, the user can still read in the result what to do.
       if (url) deps.openExternal(url).catch(() => {})
       return result
     },

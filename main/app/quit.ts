@@ -15,17 +15,17 @@ export type QuitPath = ReturnType<typeof installQuitPath>
 const { platform } = process
 
 /**
- * The next client gets this one's switches, but not its link or `--reset-window`, which have had their effect: those
- * come from the starts that found this client leaving.
+ * Returns the arguments for the client that follows this one. They are those of this client, without its link and
+ * `--reset-window`, which have had their effect. `late`, the arguments of starts during the quit, may contain new ones.
  */
 function successorArguments(late: string[]) {
   const own = process.argv.slice(1).filter((arg) => arg !== '--reset-window' && !findDeepLink([arg]))
   const link = findDeepLink(late)
-  // On Windows the shell refuses to start when anything follows a link.
+  // The link must be last: on Windows, the shell refuses to start if another argument follows a link.
   return [...own, ...(late.includes('--reset-window') ? ['--reset-window'] : []), ...(link ? [link] : [])]
 }
 
-/** Ties the way out to the shell's events. */
+/** Lets `createWayOut` decide what happens when the user quits or the system shuts down. */
 export function installQuitPath({ windows, tray, preferences, caches, overlays, identity, seat }: Services) {
   let postponeInstall = () => {}
 
@@ -35,12 +35,12 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
     preferences.flushPreferences()
   }
 
-  /** A slow platform makes the goodbye take seconds, in which nobody should go on using the client. */
+  /** Hides the client. On a slow platform the goodbye takes seconds, and the user must not use the client meanwhile. */
   function withdraw() {
     windows.markQuitting()
     tray.destroyTray()
     for (const window of BrowserWindow.getAllWindows()) {
-      // A full screen that is hidden stays behind as a black one on macOS.
+      // On macOS, hiding a full-screen window would leave a black screen.
       if (platform !== 'darwin' || !window.isFullScreen()) window.hide()
     }
   }
@@ -66,9 +66,9 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
       }),
   })
 
-  /** Windows tells only windows that it goes down. */
+  /** Listens for the shutdown of Windows. The system reports it only to windows. */
   function hearSessionEnd(window: BaseWindow) {
-    // The process ends as soon as the handlers of session-end return: too late for the network.
+    // The goodbye can't wait for `session-end`: the process ends as soon as the handlers of that event return.
     window.on('query-session-end', () => wayOut.leave('query'))
     window.on('session-end', flush)
   }
@@ -78,7 +78,7 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
     wayOut.leave('quit')
   })
   app.on('will-quit', () => {
-    // Once more: the pages live until the end of the goodbye, and what they saved after its flush would be lost.
+    // The goodbye has already saved everything, but the pages were still running and may have saved more since then.
     flush()
     if (!wayOut.mayInstall()) postponeInstall()
     const late = wayOut.successor()
@@ -86,15 +86,15 @@ export function installQuitPath({ windows, tray, preferences, caches, overlays, 
   })
   app.on('browser-window-created', (_event, window) => hearSessionEnd(window))
   app.on('window-all-closed', () => {
-    // The client lives on in the tray, and Windows tells only windows of its shutdown: a hidden one listens for it.
+    // The client stays in the tray without a window. This hidden one is needed to hear of a shutdown of Windows.
     if (platform === 'win32' && tray.isTrayReady()) hearSessionEnd(new BaseWindow({ show: false }))
   })
 
   return {
     onSystemShutdown: () => wayOut.leave('shutdown'),
-    /** True when the client is leaving, and has kept this start for the client after it. */
+    /** Called at another start of the client. If it is quitting, keeps `args` for the next client and returns true. */
     deferStart: (args: string[] = []) => wayOut.deferStart(args),
-    /** How to keep a downloaded update from being installed at this quit. */
+    /** Sets the function that prevents the installation of a downloaded update at this quit. */
     onInstallUnwanted: (postpone: () => void) => void (postponeInstall = postpone),
     prepareInstall: wayOut.leaveForUpdate,
     onInstallFailed(message: string) {

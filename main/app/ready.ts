@@ -75,7 +75,7 @@ interface Launch {
   quitPath: QuitPath
 }
 
-/** From the moment that the shell is ready to the first window. Nothing reads the preferences before this. */
+/** Called when the shell is ready. Opens the first window. The preferences must not be read before this. */
 export async function onAppReady(services: Services, { errors, resetBounds, quitPath }: Launch) {
   const { preferences, windows, opener, voiceWidget, identity } = services
   const { kind, rendererUrl } = services.profile()
@@ -103,12 +103,12 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   })
   const { notifications } = serveChannels(registry, { services, errors, menu, quitPath })
 
-  // The development server forwards the API.
+  // In development, the page server forwards the API requests.
   const apiHost = (kind === 'development' && rendererUrl) || site.apiOrigin
   services.catalog.startCatalogRefresh(new URL('/api/v1', apiHost).href)
   void identity.sendLifecycleReport('launch')
 
-  // A developer wants to hear at once that the helper is missing. A user's page doesn't wait for it; the first room does.
+  // In development, the start fails if the helper is missing. Users only wait for the helper when they enter a room.
   const helperReady = services.overlays.roomOverlay.initialize()
   if (kind === 'development') await helperReady
   else helperReady.catch((error: unknown) => console.warn('[overlay] 初始化失败', error))
@@ -122,10 +122,10 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   )
   createTray(services)
   services.links.handleDeepLink(findDeepLink(argv))
-  // On macOS this is how a second start arrives.
+  // On macOS, a second start of the client emits this event.
   app.on('activate', () => {
     if (!quitPath.deferStart()) void opener.openMainWindow()
   })
-  // Takes seconds on some systems, and the page asks for it first of all.
+  // This takes seconds on some systems. It is started early because the page needs it first of all.
   void services.getDeviceHash()
 }

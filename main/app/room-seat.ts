@@ -8,14 +8,14 @@ interface Deps {
   fetch: (url: string, init: RequestInit) => Promise<Response>
 }
 
-/** The room whose seat this client holds, as the page last told the tray. */
+/** Remembers the room in which this client has a seat. The page names the room when it updates the tray. */
 export function createRoomSeat({ apiOrigin, session, fetch }: Deps) {
   let roomId: string | null = null
   return {
     trayRoomId: () => roomId,
     setTrayRoomId: (id: string | undefined) => void (roomId = id && /^[1-9]\d{0,18}$/.test(id) ? id : null),
 
-    /** At quit the page is gone before it could leave, and the others would wait for somebody who left. */
+    /** Called at quit, when the page can't leave the room any more. Otherwise the others would wait for the user. */
     async releaseRoomSeat(limitMs = RELEASE_MS) {
       const room = roomId
       roomId = null

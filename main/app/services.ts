@@ -27,7 +27,7 @@ const { platform, arch } = process
 
 export type Services = ReturnType<typeof createServices>
 
-/** Everything that lives as long as the process. Nothing in here acts until it is asked to. */
+/** Creates all services that live as long as the process. None of them does anything before it is called. */
 export function createServices(profile: () => RuntimeProfile) {
   const directory = () => app.getPath('userData')
   const fetch = (url: string, init?: RequestInit) => net.fetch(url, init)

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { app } from 'electron'
 import { clientResources } from '../runtime/paths'
 
-/** Whoever can't reach the window any more starts the client with Shift held and gets it back where it began. */
+/** Whether Shift is held during the start. This resets the window's place, for users who can't reach the window. */
 export function isShiftHeldAtLaunch(platform: NodeJS.Platform): boolean {
   if (platform !== 'darwin' && platform !== 'win32') return false
   try {

@@ -1,23 +1,23 @@
-/** What the client does before it is gone. None of it may hold the user for long. */
+/** The steps of the goodbye, which runs before the client quits. None of them may keep the user waiting for long. */
 interface Steps {
   platform: NodeJS.Platform
   /** The system is going down, and may end the process at any moment. */
   isSystemWaiting: boolean
-  /** The client goes out of sight, and its windows close from here on instead of hiding to the tray. */
+  /** Hides the client. From now on, closing a window destroys it instead of hiding it in the tray. */
   withdraw: () => void
-  /** Caches and preferences go to the disk, now. */
+  /** Writes caches and preferences to the disk before it returns. */
   flush: () => void
   releaseSeat: () => Promise<void>
-  /** Side by side with the seat: the room network, the journals. They are told how long the system waits. */
+  /** Clean-ups that run while the seat is released, such as stopping the room network. Each is given a time limit. */
   release: ((limitMs: number) => Promise<unknown>)[]
   reportExit: (limitMs: number) => Promise<void>
   endOnlineSession: () => Promise<void>
 }
 
-/** Each release has a limit of its own; this one is for the release that forgets it. */
+/** The limit for all of `release` together, in case a clean-up ignores the limit that it is given. */
 const RELEASE_DEADLINE_MS = 3000
 
-/** One goodbye for every way out: quitting, the system going down, an update. It never fails. */
+/** Runs before every end of the client: a quit, a shutdown of the system or an update. Never rejects. */
 export async function sayGoodbye(steps: Steps) {
   const limitMs = steps.platform === 'win32' ? 2000 : 3000
   try {
@@ -28,8 +28,9 @@ export async function sayGoodbye(steps: Steps) {
       Promise.allSettled([seat, ...steps.release.map(async (release) => release(limitMs))]),
       new Promise((resolve) => setTimeout(resolve, RELEASE_DEADLINE_MS)),
     ])
-    // The platform hears of these only within the online session, so that ends last. But a system that goes down
-    // would end the process while the room network is still stopping, and leave the account online.
+    // The online session must end last: the platform accepts the release requests only during it. If the system is
+    // going down, only the seat is awaited. The process could end before the room network stops, and leave the account
+    // online.
     await (steps.isSystemWaiting ? seat : released)
     await steps.reportExit(limitMs)
     await steps.endOnlineSession()

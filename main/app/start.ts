@@ -21,12 +21,12 @@ import { isShiftHeldAtLaunch } from './shift-key'
 const { app } = electron
 const { platform } = process
 
-/** A closed pipe on the other side of our output must not end the client. */
+/** Without a listener, the client would crash when the program that reads its output has closed the pipe. */
 function guardStdStreams() {
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
 }
 
-/** Names the client and with it the user-data directory, in which the lock lies: this comes before the lock. */
+/** Sets the client's name and the user-data directory. The single-instance lock lies there, so this must come first. */
 function takeName({ kind, rendererUrl }: RuntimeProfile) {
   const name = runtimeAppName(kind)
   app.setName(name)
@@ -49,7 +49,7 @@ function leaveToRunningClient({ kind }: RuntimeProfile) {
 export function startClient() {
   guardStdStreams()
   if (app.isPackaged) forgetDevelopmentSettings(process.env, app.commandLine)
-  // The page's storage is written within one second, not five: what was just paid for must be known after a crash too.
+  // Pages' storage is written to the disk after one second, not five. A payment must still be known after a crash.
   app.commandLine.appendSwitch('enable-aggressive-domstorage-flushing')
   let profile = resolveRuntimeProfile({
     isPackaged: app.isPackaged,
@@ -75,7 +75,7 @@ export function startClient() {
   const { windows, opener, links, tray } = services
   const quitPath = installQuitPath(services)
 
-  /** A second start in development brings a page server of its own; the first one's may be gone. */
+  /** Called at another start in development, which brings its own page server. The old page server may be gone. */
   function followPageServer(rendererUrl: string) {
     profile = { kind: 'development', rendererUrl }
     const window = windows.getMainWindow()
@@ -104,7 +104,7 @@ export function startClient() {
   app
     .whenReady()
     .then(() => {
-      // The power monitor can't be touched any earlier.
+      // The power monitor can't be used before the shell is ready.
       electron.powerMonitor.on('shutdown', quitPath.onSystemShutdown)
       return onAppReady(services, { errors, resetBounds, quitPath })
     })

@@ -1,8 +1,8 @@
 /**
- * Why the client leaves, which decides what follows its goodbye. Nothing can be taken back after the goodbye (the
- * session has ended, the network is down), so the only way to a working client is a new process.
+ * Why the client is quitting. The reason decides what happens after the goodbye, which can't be undone: it has ended
+ * the online session and the network. If the client must go on working after that, it starts again as a new process.
  *
- * | reason   | after the goodbye                                   | a start that came meanwhile                 |
+ * | reason   | after the goodbye                                   | a start that came during the quit           |
  * |----------|-----------------------------------------------------|---------------------------------------------|
  * | quit     | quits                                               | starts the client again                     |
  * | shutdown | quits                                               | is dropped                                  |
@@ -12,10 +12,10 @@
  */
 type Reason = 'quit' | 'shutdown' | 'update' | 'query' | 'restart'
 
-/** Windows never says that a shutdown was called off: only that we are still here tells us. */
+/** If the client still runs after this time, the update has failed or Windows has cancelled the shutdown. */
 const PATIENCE_MS: Partial<Record<Reason, number>> = { update: 120_000, query: 15_000 }
 
-/** What a new reason makes of the one that holds; where nothing is said, that one stays. */
+/** For each current reason: the reason that replaces it when a new one comes. By default the current one stays. */
 const OVERTAKEN: Record<Reason, Partial<Record<Reason, Reason>>> = {
   quit: { shutdown: 'shutdown', query: 'shutdown' },
   shutdown: {},
@@ -40,8 +40,8 @@ export function createWayOut(deps: Deps) {
   function proceed(current: Reason) {
     const patience = PATIENCE_MS[current]
     clearTimeout(next)
-    // Even the quit gets a task of its own: the shell runs microtasks inside its before-quit, and then forgets a
-    // quit that began in one of them.
+    // The quit needs its own task. The shell runs microtasks during its `before-quit` event, and it would ignore a quit
+    // that begins in one of them.
     next = patience ? setTimeout(() => void leave('restart'), patience) : setTimeout(deps.quit)
   }
 
@@ -58,7 +58,7 @@ export function createWayOut(deps: Deps) {
   return {
     leave: (wanted: Exclude<Reason, 'update'>) => void leave(wanted),
 
-    /** Says goodbye, and whether the installer may still start: the system may have begun to go down meanwhile. */
+    /** Runs the goodbye. Returns whether the installer may start: not if the system has begun to go down meanwhile. */
     async leaveForUpdate() {
       await leave('update')
       return reason === 'update'
@@ -66,19 +66,19 @@ export function createWayOut(deps: Deps) {
 
     isGoodbyeSaid: () => isGoodbyeSaid,
 
-    /** Keeps a start that finds the client leaving. False while it runs: the start is then the caller's. */
+    /** Called at another start of the client. If it is quitting, keeps `args` for the next client and returns true. */
     deferStart(args: string[]) {
       if (!reason) return false
       lateStart = [...args, ...(lateStart ?? [])]
-      // Somebody still starts programs, so the shutdown was called off.
+      // The user can still start programs, so Windows has cancelled the shutdown.
       if (reason === 'query') void leave('restart')
       return true
     },
 
-    /** At the very end. An installer would end the client that follows, or be ended half-way by the system. */
+    /** Whether an update may be installed now. It would end a client that follows, or be interrupted by a shutdown. */
     mayInstall: () => reason === 'update' || (reason === 'quit' && !lateStart),
 
-    /** At the very end: null when no client follows this one, else the arguments of the late starts, newest first. */
+    /** Returns null if no client follows this one, else the arguments of all late starts, the newest first. */
     successor: () => (reason === 'restart' ? (lateStart ?? []) : reason === 'quit' ? lateStart : null),
   }
 }

@@ -7,7 +7,7 @@ import { readChatCache, readPeopleCache } from './read'
 
 export type AccountCaches = ReturnType<typeof createAccountCaches>
 
-/** What the page wants to find again after a restart, for each account that signed in here. */
+/** Keeps the chats and people of each account on the disk, so that the page can show them right after a restart. */
 export function createAccountCaches({ directory }: { directory: () => string }) {
   const root = () => path.join(directory(), 'account-cache')
   const folderOf = (accountId: number) => path.join(root(), String(accountId))
@@ -23,14 +23,14 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
   async function removeOthers() {
     const names = await readdir(root()).catch(() => [])
     for (const name of names.filter(isOthers)) {
-      // Scanners hold files for a moment, and nobody would come back for the folder.
+      // Virus scanners lock files for a moment, so the removal is repeated. There is no later chance for it.
       const removed = rm(path.join(root(), name), { recursive: true, force: true, maxRetries: 10 })
       await removed.catch((error: unknown) => console.warn('[client] 清理账号缓存失败', error))
     }
   }
 
   return {
-    /** The diagnostics keep their files there too. */
+    /** The diagnostics keep their files in this folder too. */
     accountCacheFolder: folderOf,
     getChatCache: chat.get,
     setChatCache: (accountId: number, patch: Partial<ChatCache>) =>
@@ -40,12 +40,12 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
     flushChatCache: chat.flush,
     flushPeopleCache: people.flush,
 
-    /** Removes everything that is kept for other accounts than these. */
+    /** Removes the folders of all accounts but these. */
     pruneAccountCaches(accountIds: number[]) {
       keptIds = new Set(accountIds)
       chat.keepOnly(keptIds)
       people.keepOnly(keptIds)
-      // A write that is under way could make its folder anew.
+      // A running write could create a removed folder again, so such writes are abandoned first.
       void abandonWrites((file) => isOthers(path.relative(root(), file).split(path.sep)[0])).then(
         removeOthers,
       )

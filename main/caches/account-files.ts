@@ -4,7 +4,7 @@ import { createSaver, type Saver } from '../system/saver'
 
 const WRITE_DELAY = 2000
 
-/** One record for each account: held in memory, written a little later in its account's folder. */
+/** Keeps one record for each account in memory, and writes changes to the account's folder a little later. */
 export function createAccountFiles<Cache>(
   name: string,
   folderOf: (accountId: number) => string,
@@ -49,7 +49,7 @@ export function createAccountFiles<Cache>(
     flush() {
       for (const saver of savers.values()) saver.flush()
     },
-    /** Without this, a removed account's folder would come back with its next write. */
+    /** Drops unwritten changes of all other accounts. Writing them would create the removed folders again. */
     keepOnly(accountIds: ReadonlySet<number>) {
       for (const [accountId, saver] of savers) if (!accountIds.has(accountId)) saver.forget()
     },

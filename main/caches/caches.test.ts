@@ -97,7 +97,7 @@ test('damaged files read as empty', async () => {
 test('a removed account leaves nothing behind, also not what was being written or still to be', async () => {
   for (const name of ['3', '7', '25', '007', 'notes']) mkdirSync(file(name), { recursive: true })
   for (const id of [3, 4, 12]) caches.setChatCache(id, { cursor: 'c' })
-  // The writes begin, and none can have ended yet.
+  // This starts the writes. None of them can have ended when the accounts are removed.
   vi.advanceTimersByTime(2000)
   caches.setPeopleCache(3, { people: [] })
   caches.pruneAccountCaches([7, 12])

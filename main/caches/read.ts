@@ -6,7 +6,7 @@ import { isRecord, isText } from '../ipc/read'
 const MAX_CONVERSATIONS = 200
 const MAX_PEOPLE = 500
 
-/** A list within its limit stays as it came; of a longer one the entries with the greatest keys stay. */
+/** Returns a list within its limit unchanged. Of a longer list, only the entries with the greatest keys are kept. */
 function keepGreatest<Entry>(list: unknown, limit: number, keyOf: (entry: Entry) => string | number) {
   const entries: Entry[] = Array.isArray(list) ? list : []
   if (entries.length <= limit) return entries
@@ -17,7 +17,7 @@ function keepGreatest<Entry>(list: unknown, limit: number, keyOf: (entry: Entry)
 const newestRows = (list: unknown) =>
   keepGreatest<Conversation>(list, MAX_CONVERSATIONS, (row) => row?.last_message_at ?? '')
 
-/** Takes the fields that are there, from a page or from the file. */
+/** Reads the fields of a chat cache that comes from a page or from its file. Missing fields stay missing. */
 export function readChatCache(value: unknown): Partial<ChatCache> {
   const { cursor, conversations } = isRecord(value) ? value : {}
   return {

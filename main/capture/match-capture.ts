@@ -6,7 +6,7 @@ import { refuse, type IpcRegistry } from '../ipc/registry'
 const ARMED_MS = 30_000
 const THUMBNAIL = { width: 240, height: 135 }
 
-/** The system's own sound can be recorded on Windows, and on macOS from the kernel of version 22 on. */
+/** Whether the system's sound can be recorded: on Windows, and on macOS with kernel version 22 or later. */
 export const matchCaptureAudioSupported = (platform: NodeJS.Platform, kernelRelease: string) =>
   platform === 'win32' || (platform === 'darwin' && Number(kernelRelease.split('.')[0]) >= 22)
 
@@ -27,7 +27,7 @@ type DisplayMediaHandler = NonNullable<Parameters<Session['setDisplayMediaReques
 
 type MatchCapture = ReturnType<typeof createMatchCapture>
 
-/** The only road to the screen: the page may record what the user chose moments before, once. */
+/** Lets the page record only the source that the user has chosen in the last 30 s, once for each choice. */
 export function createMatchCapture({
   desktopCapturer,
   mainWindow,
@@ -83,7 +83,7 @@ export function createMatchCapture({
       armed = null
       void grant(taken, request).then(answer, (error: Error) => {
         console.warn(`[match-capture] 拒绝屏幕采集：${error.message}`)
-        // An empty record would throw: the shell takes it for a grant that lacks its video.
+        // Null refuses the request. For an object without `video` the shell would throw an error.
         answer(null)
       })
     }) satisfies DisplayMediaHandler,

@@ -3,7 +3,7 @@ import type { Fetch } from './media'
 
 const TIME_LIMIT = 8_000
 
-/** The lists are public: no credentials go along. */
+/** Requests the platform's public lists. No credentials are needed, so none are sent. */
 export function createCatalogApi({ base, fetch }: { base: () => string; fetch: Fetch }) {
   return createContentApi(async ({ path, query }) => {
     const response = await fetch(`${base()}${path}?${new URLSearchParams({ ...query })}`, {

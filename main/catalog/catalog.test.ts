@@ -25,7 +25,7 @@ const games = (...names: string[]) =>
 let platform: Platform
 let home: string
 let pushed: CatalogCache[]
-/** Replies in place of the platform's own, by a part of the address. */
+/** Replies that are given instead of the platform's, by a part of the requested address. */
 const answers = new Map<string, () => Response>()
 let catalog: ReturnType<typeof createCatalog>
 let call: (channel: 'catalog:get' | 'catalog:refresh') => Promise<any>
@@ -43,7 +43,7 @@ function start() {
   call = ask
 }
 
-/** The catalog's start, up to the end of its first refresh. */
+/** Starts the catalog and waits for its first refresh. */
 async function refresh() {
   catalog.startCatalogRefresh(`http://127.0.0.1:${platform.port}/api/v1`)
   await call('catalog:refresh')
@@ -53,7 +53,7 @@ const show = (url: string, method = 'GET') => catalog.media.serveMediaRequest(ne
 const media = (...names: string[]) => path.join(home, 'media', ...names)
 const pictures = () => readdirSync(media()).filter((name) => name !== 'index.json')
 const soon = (check: () => void) => vi.waitFor(check, 10_000)
-/** The lists with their pictures. */
+/** Waits until the lists and all their pictures are on the disk. */
 const everythingArrives = () =>
   soon(() => {
     expect(readdirSync(home)).toContain('catalog.json')
@@ -75,7 +75,7 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.useRealTimers()
   await platform.stop()
-  // Joins the pictures that are still on their way to the disk.
+  // Waits for the pictures that are still being downloaded.
   await catalog.media.prefetchMedia(catalog.getCatalog())
   await abandonWrites(() => true)
   rmSync(home, { recursive: true })
@@ -195,7 +195,7 @@ test('pictures that the catalog no longer shows go; downloads under way stay', a
   listGames('new')
   platform.controls.next.hang('GET /media/pictures/cover/new.svg')
   const hash = mediaHash(games('new')[0]!.cover_url)
-  // Under way before the refresh, which clears away what belongs to no download.
+  // This download begins before the refresh, which removes temporary files that belong to no running download.
   void catalog.media.prefetchMedia({ ...catalog.getCatalog(), games: games('new') as never })
   for (const processId of [process.pid, 1]) writeFileSync(media(`${hash}.${processId}.tmp`), 'half')
   await refresh()

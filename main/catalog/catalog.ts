@@ -9,7 +9,7 @@ import { createMediaCache, type Fetch } from './media'
 import { validateCatalog } from './validate'
 
 const REFRESH_PERIOD = 6 * 60 * 60 * 1000
-/** The pictures of a new catalog keep this process busy; the first window needs it more. */
+/** The first refresh waits this long: the pictures of a new catalog would slow down the opening of the first window. */
 const FIRST_REFRESH_DELAY = 1000
 const SAVE_AGAIN_DELAY = 2000
 
@@ -21,7 +21,7 @@ interface Deps {
 
 export type Catalog = ReturnType<typeof createCatalog>
 
-/** The new list with its version; null when the old one still holds or nobody could say. */
+/** Returns the new list with its version. Null if the list hasn't changed or the request has failed. */
 async function readChange(reply: Promise<CatalogReply>, failure: string) {
   try {
     const { changed, version, items } = await reply

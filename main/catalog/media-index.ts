@@ -5,16 +5,16 @@ import { createSaver } from '../system/saver'
 
 interface MediaItem {
   url: string
-  /** As the server said at the last download; empty before the first. */
+  /** The content type of the last download, or empty before the first one. */
   type: string
 }
 
 export const INDEX_FILE = 'index.json'
 
-/** Each write waits for the disk, and a new catalog brings hundreds of pictures. */
+/** Changes are collected for this long: each write takes time, and a new catalog brings hundreds of pictures. */
 const SAVE_DELAY = 1000
 
-/** It becomes a header, and a reply with other characters in one can't be made. */
+/** The type is later sent as a header, and a `Response` can't be created with other characters in a header. */
 const isPictureType = (value: unknown): value is string => isText(value) && /^image\/[ -~]+$/i.test(value)
 
 function readItems(value: unknown): [string, MediaItem][] {
@@ -25,7 +25,7 @@ function readItems(value: unknown): [string, MediaItem][] {
   )
 }
 
-/** Where the pictures in the media folder come from. */
+/** Stores the address and the content type of each picture in the media folder. */
 export function createMediaIndex(folder: () => string) {
   let loaded: Map<string, MediaItem> | null = null
   const file = () => path.join(folder(), INDEX_FILE)
@@ -49,7 +49,7 @@ export function createMediaIndex(folder: () => string) {
   return {
     get: (hash: string) => loadMediaIndex().get(hash),
 
-    /** What is left out stays as it was. */
+    /** Fields that are missing in `item` keep their value. */
     update(hash: string, item: Partial<MediaItem> & { url: string }) {
       const known = loadMediaIndex().get(hash)
       const next = { type: '', ...known, ...item }

@@ -21,7 +21,7 @@ const PARALLEL_DOWNLOADS = 6
 
 const temporaryName = (hash: string) => `${hash}.${process.pid}.tmp`
 
-/** For a picture whose type the index has lost. A page tells the other formats by their bytes, but never a drawing. */
+/** Used if the index has lost a picture's type. Pages recognise every format by its content, except SVG. */
 const guessType = (bytes: Buffer) =>
   bytes.toString('utf8', 0, 256).trimStart().startsWith('<') ? 'image/svg+xml' : 'image/webp'
 
@@ -30,7 +30,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
   const running = new Map<string, Promise<boolean>>()
   const fileOf = (hash: string) => path.join(folder(), hash)
 
-  /** An empty file is what a power cut leaves of a picture. */
+  /** Whether the picture is stored. An empty file doesn't count, because it is what a power cut may leave. */
   function isCached(hash: string) {
     try {
       return statSync(fileOf(hash)).size > 0
@@ -39,7 +39,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     }
   }
 
-  /** Without the index, which may just be being written under another name. */
+  /** Lists all files except the index. While that is written, it has a temporary name with the same beginning. */
   function mediaFiles(): string[] {
     try {
       return readdirSync(folder()).filter((name) => !name.startsWith(INDEX_FILE))
@@ -52,11 +52,11 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     try {
       rmSync(fileOf(name), { force: true })
     } catch {
-      // In use: the next change of the catalog tries again.
+      // The file is in use. The next change of the catalog tries again.
     }
   }
 
-  /** What a killed client left of its downloads. */
+  /** Removes the unfinished downloads of a client that was killed. */
   function removeLeftovers() {
     const own = new Set([...running.keys()].map(temporaryName))
     for (const name of mediaFiles()) if (name.endsWith('.tmp') && !own.has(name)) remove(name)
@@ -67,7 +67,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     try {
       const { type, bytes } = await fetchPicture((signal) => fetch(url, { signal }), PICTURE_LIMITS)
       await mkdir(folder(), { recursive: true })
-      // Without the flush a power cut may leave a file of zeros, which would be shown for ever.
+      // Without `flush`, a power cut could leave a file of zeros, which would never be downloaded again.
       await writeFile(temporary, bytes, { flush: true })
       await renameOver(temporary, fileOf(hash))
       index.update(hash, { url, type })
@@ -78,7 +78,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     }
   }
 
-  /** Whether the picture is there afterwards. Whoever asks for one that is on its way waits for the same download. */
+  /** Downloads the picture unless it is stored, only once for all callers. Returns whether it is stored now. */
   async function downloadMediaItem(hash: string, url: string): Promise<boolean> {
     if (isCached(hash)) return true
     const known = running.get(hash)
@@ -114,7 +114,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
       index.saveMediaIndex()
     },
 
-    /** The catalog for pages: its pictures lie in this cache, or will when a page asks for them. */
+    /** Replaces the pictures' addresses by those of this cache. A missing picture is loaded when a page asks for it. */
     toMediaUrl(catalog: CatalogCache): CatalogCache {
       const forPages = replacePictures(catalog, (url) => {
         const hash = mediaHash(url)
@@ -129,7 +129,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
       if (method !== 'GET') return new Response(null, { status: 405 })
       const missing = () => new Response(null, { status: 404, headers: { 'cache-control': 'no-store' } })
       const hash = new URL(url).hostname
-      // It becomes a file's name.
+      // The hash becomes a file name, so it must not be a path.
       if (!isMediaHash(hash)) return missing()
       let bytes = await readPicture(hash)
       const source = index.get(hash)?.url

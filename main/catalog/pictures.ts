@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto'
 import type { CatalogCache } from '../../bridge'
 
-/** Names a picture's file and, as host, its address for pages. A changed address is a new picture. */
+/** Names a picture's file, and is the host in its address for pages. A changed address makes a new picture. */
 export const mediaHash = (url: string) => createHash('sha256').update(url).digest('hex').slice(0, 32)
 
 export const isMediaHash = (text: string) => /^[0-9a-f]{32}$/.test(text)
 
-/** The catalog with another address for each picture that lies on the web; others stay as they are. */
+/** Returns the catalog with each picture's web address replaced. Other addresses, such as data URLs, stay. */
 export function replacePictures(catalog: CatalogCache, replace: (url: string) => string): CatalogCache {
   const next = (url: string) => (/^https?:\/\//i.test(url) ? replace(url) : url)
   return {

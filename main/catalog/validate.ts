@@ -25,7 +25,7 @@ function keepValid<Entry>(list: unknown, isValid: (entry: unknown) => entry is E
   return { entries, isWhole: entries.length === given?.length }
 }
 
-/** Keeps what can be used. A list that lost something loses its version too, so that it is fetched anew. */
+/** Drops invalid entries. A list that has lost an entry also loses its version, so that it is fetched again. */
 export function validateCatalog(value: unknown): CatalogCache {
   const given = isRecord(value) ? value : {}
   const games = keepValid(given.games, isGame)

@@ -11,7 +11,7 @@ interface Deps {
   currentOnlineSession: () => OnlineSession | null
 }
 
-/** Whose evidence is being gathered. Nothing is remembered here: the account can change at any time. */
+/** Tells for which account evidence is gathered. Reads the preferences each time, as the account can change. */
 export function createDiagnosticAccounts({ preferences, accountCacheFolder, currentOnlineSession }: Deps) {
   const saved = () => preferences.getPreferences().accounts
   const scopeOf = (id: number): AccountScope => ({ directory: accountCacheFolder(id), key: String(id) })
@@ -26,13 +26,13 @@ export function createDiagnosticAccounts({ preferences, accountCacheFolder, curr
     currentAccountScope,
     scopeExists: (key: string) => saved().some(({ id }) => String(id) === key),
 
-    /** The accounts whose folders are kept tidy. */
+    /** Returns the accounts whose diagnostics files are cleaned up regularly. */
     maintainedScopes: () =>
       saved()
         .slice(0, MAX_MAINTAINED)
         .flatMap(({ id }) => (isId(id) ? [scopeOf(id)] : [])),
 
-    /** Changes with the account and with each of its sign-ins. */
+    /** Returns a key that changes with the account and with each sign-in, or null if nobody is signed in. */
     gameOwnerKey(): string | null {
       const scope = currentAccountScope()
       const session = currentOnlineSession()

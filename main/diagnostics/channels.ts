@@ -8,7 +8,7 @@ import type { Diagnostics } from './wiring'
 const readId = (id: unknown): [string] => [String(id)]
 const readOptionalId = (id: unknown): [string?] => [isText(id) ? id : undefined]
 
-/** Diagnostics that a page starts, and the rules that keep them from running over each other. */
+/** Opens the channels with which a page starts diagnostics. Diagnostics that would disturb each other are refused. */
 export function serveDiagnosticsChannels(registry: IpcRegistry, diagnostics: Diagnostics) {
   const { deepDiagnostics, networkTests, repairs, reporter } = diagnostics
   const deepOwner = createPageOwner((owner) => deepDiagnostics.cancel(owner))
@@ -66,7 +66,7 @@ export function serveDiagnosticsChannels(registry: IpcRegistry, diagnostics: Dia
   registry.handle('app:upload-diagnostics', {
     from: 'window',
     otherwise: () => refuse('无效的客户端窗口'),
-    // The report itself checks both and says what is wrong with them.
+    // `uploadReport` checks both arguments and says what is wrong with them.
     read: (description, problem) => [description as string, problem as ProblemContext | undefined],
     run: ([description, problem]) => diagnostics.uploadReport(description, problem),
   })
@@ -77,7 +77,7 @@ export function serveDiagnosticsChannels(registry: IpcRegistry, diagnostics: Dia
   })
 }
 
-/** The steward's repair session belongs to the page that started it. */
+/** Opens the channels of the steward's repairs. A repair session belongs to the page that has started it. */
 export function serveStewardChannels(registry: IpcRegistry, stewardRepair: StewardRepairClient) {
   const ownerOf = createPageOwner((owner) => stewardRepair.close(owner))
   const recordOf = (value: unknown) => (isRecord(value) ? value : {})

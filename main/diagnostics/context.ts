@@ -17,25 +17,25 @@ export interface NetworkHistory extends OverlayHistorySnapshot {
   network_test: Fields | null
 }
 
-/** What outlives the client. */
+/** Records on the disk, which are still there after a restart of the client. */
 export interface PersistentHistory extends IncidentJournalSnapshot {
   helper_repairs: object
   feedback_delivery: Fields
 }
 
-/** Made anew for each use, so that it holds the update channel and the folders of that moment. */
+/** What the diagnostics need of the client. Made anew for each use, since the update channel and folders can change. */
 export interface DiagnosticContext {
   version: string
   build: BuildInfo
-  /** Where the helper and the net core lie. */
+  /** The folder of the helper and the net core. */
   resourceDir: string
   clientResourceDir: string
   appArchive: string
   channel: string
   session: () => OnlineSession | null
-  /** What no report may carry. Asked for at its end: the user may have entered a room since it was begun. */
+  /** Returns the secrets that a report must not contain. Call it at the report's end: new rooms bring new secrets. */
   secrets: () => string[]
-  /** Asks the helper for all that it knows. */
+  /** Asks the helper for all its diagnostic data. */
   helper: HelperManager['diagnosticSnapshot']
   relayEndpoints: RoomNetwork['diagnosticRelayEndpoints']
   networkHistory(roomId?: string): NetworkHistory
@@ -47,14 +47,14 @@ export interface DiagnosticContext {
   helperService: HelperService
   run: ProcessRunner
   fetch: Fetch
-  /** For a report that is kept instead of sent at once. */
+  /** Only set for a report that is saved to a file instead of being sent at once. */
   delivery?: ReportDelivery
 }
 
-/** What the stores that keep files in each account's folder are made with. */
+/** What a store needs to keep files in each account's folder. */
 export interface AccountStoreDeps {
   scope: () => AccountScope | null
-  /** Whether the account is still a saved one; the folder of one that was removed must not come back. */
+  /** Whether the account is still saved. If not, writing a file would create its removed folder again. */
   scopeExists: (key: string) => boolean
   context: () => DiagnosticContext
 }

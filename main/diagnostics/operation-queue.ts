@@ -2,16 +2,16 @@ import { withinLimit } from '../system/time-limit'
 
 type OperationQueue = ReturnType<typeof createOperationQueue>
 
-/** One operation after another, so that none reads a file that another is about to replace. */
+/** Runs operations one after another, so that none reads a file that another one is replacing. */
 export function createOperationQueue() {
   let last: Promise<unknown> = Promise.resolve()
   let length = 0
 
   return {
-    /** How many wait or run. */
+    /** The number of operations that are waiting or running. */
     length: () => length,
 
-    /** A failure is its caller's and doesn't stop the next. An operation that waits for the same queue waits for ever. */
+    /** Rejects if the operation fails; the next still runs. An operation that waits for its own queue never ends. */
     run<Result>(operation: () => Promise<Result>): Promise<Result> {
       length++
       const own = last.then(operation).finally(() => length--)
@@ -19,14 +19,14 @@ export function createOperationQueue() {
       return own
     },
 
-    /** Settles when nothing is left, what came meanwhile included. */
+    /** Resolves when the queue is empty, even if operations were added in the meantime. */
     async flush() {
       while (length > 0) await last
     },
   }
 }
 
-/** The queues of every store of one kind, for the way out: a disk that hangs must not keep the client. */
+/** Collects the queues of one kind of store, to flush them at quit. The limit is for a disk that hangs. */
 export function createFlushable() {
   const queues = new Set<OperationQueue>()
   return {

@@ -4,7 +4,7 @@ import type { Fields } from './shapes'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
 
-/** What the platform gets, compressed. Reports that are made without a look at the machine leave parts of it empty. */
+/** A report for the platform, which is sent compressed. Reports that don't examine the machine leave parts empty. */
 export interface DiagnosticReport {
   schema_version: 1
   report_id: string
@@ -21,7 +21,7 @@ export interface DiagnosticReport {
 interface PostOptions {
   apiOrigin: string
   session: OnlineSession
-  /** Whether the report is still the signed-in account's own. */
+  /** Whether the account that the report belongs to is still signed in. */
   isCurrent: () => boolean
   limitMs: number
   fetch: Fetch
@@ -30,8 +30,8 @@ interface PostOptions {
 const OWNER_CHECK_MS = 100
 
 /**
- * Sends a compressed report and reads the platform's reply; one without JSON gives null. Rejects when the time is up,
- * and as soon as the account has changed: nobody's report may travel under another's name.
+ * Sends a compressed report and returns the platform's answer. `reply` is null if the answer isn't JSON. Rejects when
+ * the time is up, or as soon as the account has changed: a report must never be sent for another account.
  */
 export async function postDiagnosticReport(bytes: Uint8Array<ArrayBuffer>, options: PostOptions) {
   const { apiOrigin, session, isCurrent, limitMs, fetch } = options
@@ -42,7 +42,7 @@ export async function postDiagnosticReport(bytes: Uint8Array<ArrayBuffer>, optio
   try {
     const response = await fetch(`${apiOrigin}/api/v1/me/diagnostic-reports`, {
       method: 'POST',
-      // Another host would get the whole report, and the session that it belongs to.
+      // A redirect would send the whole report and its session to another host.
       redirect: 'error',
       headers: {
         Authorization: `Bearer ${session.token}`,

@@ -1,7 +1,7 @@
 import { isRecord, isText } from '../ipc/read'
 
 const REDACTED = '[REDACTED]'
-/** Anything shorter would also be found in harmless text. */
+/** A shorter secret isn't replaced, because it would also be found in harmless text. */
 const MIN_SECRET_LENGTH = 6
 
 const SECRET_KEY =
@@ -26,35 +26,35 @@ const WORDS = [
 const COOKIE = String.raw`[^\s;,"'=]+=(?:"[^"\r\n]*"|[^\s;,"']*)`
 const VALUES = [
   String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)${COOKIE}(?:;\s*(?:${COOKIE}|[^\s;,"']+))+`,
-  // What an earlier pass has put there. The last pattern would leave its closing bracket and add a new one each time.
+  // Text that is redacted already. The last pattern would miss its closing bracket, and so add one in every pass.
   String.raw`\[REDACTED\]`,
-  // In JSON that was itself written as text into a log line.
+  // A value in JSON that was written as text into a log line, so that its quotes are escaped.
   String.raw`\\+"[^"\r\n]*"`,
   String.raw`"(?:\\.|[^"\\\r\n])*"`,
   String.raw`'[^'\r\n]*'`,
   String.raw`[^\s,}\]&)]+`,
 ].join('|')
-/** In a printed list of arguments a comma stands before the value. */
+/** The comma between an argument and its value in a printed list of arguments. */
 const COMMA = String.raw`(?<=--?[\w-]+\\*["'])\s*,\s*`
-// The look ahead keeps a long run of blanks from being tried at each of its characters.
+// Without the look-ahead `(?=\S)`, a long run of blanks would be tried again at each of its characters.
 const PAIRS = new RegExp(
   String.raw`(\b(?:${WORDS})\b\\*["']?(?:\s*[:=]\s*|\s+|${COMMA})(?:Some\()?)(?:(?:Basic|Bearer)\s+)?(?=\S)(?:${VALUES})`,
   'gi',
 )
 
-/** An argument whose value is the next one. */
+/** An argument whose value is the next argument. */
 const FLAG = new RegExp(`^--?(?:${WORDS})$`, 'i')
 
-/** Of any scheme: proxies and relays have addresses too. */
+/** Credentials in an address of any scheme, because proxies and relays have addresses too. */
 const ADDRESS_CREDENTIALS = /(:\/\/)[^\s/@"]+@/g
 
 const isFlag = (value: unknown) => isText(value) && FLAG.test(value)
 
-/** For every text that leaves the machine. `secrets` are the known ones; others are found by the words around them. */
+/** Replaces secrets in a text that leaves the machine: the known `secrets`, and others by the words before them. */
 export function redactText(text: string, secrets: readonly string[]): string {
   let redacted = text
   for (const secret of secrets)
-    // Most texts of a history are shorter than any secret, and there are tens of thousands of them.
+    // Saves time: a history has tens of thousands of texts, and most are shorter than any secret.
     if (secret.length >= MIN_SECRET_LENGTH && secret.length <= redacted.length)
       redacted = redacted.replaceAll(secret, REDACTED)
   return redacted
@@ -63,10 +63,10 @@ export function redactText(text: string, secrets: readonly string[]): string {
     .replace(ADDRESS_CREDENTIALS, `$1${REDACTED}@`)
 }
 
-/** The same for a whole record. What stands under a telling key goes as a whole, whatever it is. */
+/** Like `redactText`, for a whole record. The value of a key such as "password" is replaced whole, whatever it is. */
 export function redactObject<Value>(value: Value, secrets: readonly string[]): Value
 export function redactObject(value: unknown, secrets: readonly string[]): unknown {
-  // A history says the same few things thousands of times.
+  // A history contains the same few texts thousands of times, so each result is kept.
   const known = new Map<string, string>()
 
   function redact(inner: unknown): unknown {

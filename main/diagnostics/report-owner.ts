@@ -5,11 +5,11 @@ import type { AccountScope } from './shapes'
 export interface ReportOwner {
   account: AccountScope
   session: OnlineSession
-  /** Asked again after each wait: the next report may be another account's, or another sign-in's. */
+  /** Whether the same account is still signed in, with the same session. Must be checked after each wait. */
   isCurrent: () => boolean
 }
 
-/** Who is signed in and online; null when nobody is, and then there is nobody to report for. */
+/** Returns the account that is signed in and online, or null. Without one, there is nothing to report. */
 export function reportOwner({
   scope,
   context,

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../bridge'
 import { startDiagnostics, type DiagnosedClient } from './wiring'
 
-/** The services that the wiring makes, with every member watched; `given` has what each was made with. */
+/** `made` has the services that the wiring creates, with mocks as members. `given` has the arguments of each. */
 const { made, given, service } = vi.hoisted(() => {
   const made: Record<string, any> = {}
   const given: Record<string, any> = {}
@@ -117,7 +117,7 @@ function start(accounts = [account(1), account(2)]) {
 test('the first 32 accounts are tidied every minute, whatever fails, until the client quits', async () => {
   const { diagnostics } = start(Array.from({ length: 40 }, (_, index) => account(index)))
   const { IncidentJournal: journal, FeedbackSpool: spool, LanDiscoveryObserver: observer } = made
-  // The first has no usable id.
+  // The first account has the id 0, which isn't valid.
   expect(journal.prune).toHaveBeenCalledTimes(31)
   expect(spool.prune).toHaveBeenLastCalledWith('/data/31', '31')
   journal.prune.mockImplementation(() => {

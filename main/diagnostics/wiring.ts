@@ -61,7 +61,7 @@ export interface DiagnosedClient {
 
 export type Diagnostics = ReturnType<typeof startDiagnostics>
 
-/** Makes each diagnostics service once, feeds it what happens in the client, and keeps its files tidy. */
+/** Creates the diagnostics services, passes the client's events to them, and cleans up their files regularly. */
 export function startDiagnostics(client: DiagnosedClient) {
   const { facts, env, preferences } = client
   const { helperManager } = client.helper
@@ -78,9 +78,9 @@ export function startDiagnostics(client: DiagnosedClient) {
   ]
   const environment = (signal: AbortSignal, options?: { relatedSoftware?: boolean; targets?: string[] }) =>
     collectEnvironment(signal, origin, client.resolveProxy, options)
-  /** The online session that last asked for a room network; evidence of its quality belongs to nobody else. */
+  /** The online session that last requested a room network. The network's quality is only recorded for this session. */
   let overlayRequester: OnlineSession | null = null
-  /** Whose rooms the network's history tells of. */
+  /** The account whose rooms are in the network's history. */
   let historyOwner: string | undefined
 
   function context(): DiagnosticContext {
@@ -251,7 +251,7 @@ export function startDiagnostics(client: DiagnosedClient) {
     client.onGameTrace(trace)
   })
 
-  /** Whatever fails, even at once, stops none of the others and is tried again a minute later. */
+  /** Runs all tasks, even if one of them fails or throws. Failed tasks are tried again a minute later. */
   const tryAll = (tasks: (() => Promise<void>)[]) => Promise.allSettled(tasks.map(async (task) => task()))
 
   async function maintain() {
@@ -278,7 +278,7 @@ export function startDiagnostics(client: DiagnosedClient) {
     stewardRepair,
     reporter,
     repairs,
-    /** The next account's reports say nothing of the rooms that the one before was in. */
+    /** Called after each sign-in. Clears the history of another account's rooms, so that no report contains them. */
     signedIn() {
       const account = accounts.currentAccountScope()?.key
       if (!account || account === historyOwner) return

@@ -13,7 +13,7 @@ const knownCodes = [
 ]
 const stepCode = /^(?:challenge|redeem)_(?:http_[1-5]\d\d|(?:headers|body|budget)_timeout)$/
 
-/** Groups failures that every page meets now and then; all others are told apart by their own texts. */
+/** Returns the group of a failure that every page meets now and then. Undefined: it is grouped by its own text. */
 export function errorFingerprint(report: MainErrorReport): string[] | undefined {
   const last = report.exceptions?.at(-1)
   if (report.where !== 'renderer' || !last?.mechanism?.synthetic || last.stacktrace) return undefined

@@ -13,7 +13,7 @@ interface ReporterContext {
 
 export type MainErrors = ReturnType<typeof createMainErrors>
 
-/** The one error reporter of the process: on from the start, while what it tells of the client comes later. */
+/** Creates the only error reporter of the process. It works from the start; facts about the client are added later. */
 export function createMainErrors(deps: { fetch: (url: string, init: RequestInit) => Promise<unknown> }) {
   let context: ReporterContext = { version: '', platform: process.platform, arch: process.arch, deviceId: '' }
   let reporter: ErrorReporter | null = null
@@ -44,7 +44,7 @@ export function createMainErrors(deps: { fetch: (url: string, init: RequestInit)
     ))
 
   return {
-    /** The next report is the first of a new reporter, with a new budget. */
+    /** Adds facts about the client. Also replaces the reporter, so that its limit of reports starts again. */
     configureMainReporter(part: Partial<ReporterContext>) {
       context = { ...context, ...part }
       reporter = null
@@ -54,12 +54,12 @@ export function createMainErrors(deps: { fetch: (url: string, init: RequestInit)
       userSource = source
     },
 
-    /** The tokens of all accounts on this machine: no report may carry one, wherever in it they stand. */
+    /** `source` returns the tokens of all accounts on this machine. They are masked wherever a report contains them. */
     setReportSecretSource(source: () => readonly string[]) {
       secretSource = source
     },
 
-    /** The id of the event that is on its way; empty when nothing is sent. */
+    /** Sends a report. Returns the id of its event, or an empty string if nothing is sent. */
     captureMainError(report: MainErrorReport): string {
       const { error, message, stack, where = 'main', ...options } = report
       const current = getMainReporter()

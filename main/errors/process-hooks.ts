@@ -2,7 +2,7 @@ import type { MainErrors } from './main-reporter'
 
 const consoleInterval = 1_000
 
-/** Keeps the process alive through errors that nobody caught, and reports them. */
+/** Reports errors that nobody has caught, and keeps the process alive after them. */
 export function installProcessErrorHandlers(
   target: Pick<NodeJS.Process, 'on'>,
   { captureMainError }: Pick<MainErrors, 'captureMainError'>,
@@ -18,7 +18,7 @@ export function installProcessErrorHandlers(
     try {
       captureMainError({ error, where, mechanism, handled: false })
     } catch {
-      // An error raised in here would come back to this very hook.
+      // An error that is thrown by a listener of `uncaughtException` would end the process.
     }
   }
 

@@ -5,7 +5,7 @@ import type { MainErrorReport } from './report'
 const optionalText = (value: unknown) => (isText(value) ? value : undefined)
 const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
-/** What remains of a page's report when only well-formed parts are kept; null when nothing is left to tell. */
+/** Returns the well-formed parts of a page's report, or null if neither an exception nor a message is left. */
 export function sanitizeRendererReport(payload: unknown): MainErrorReport | null {
   if (!isRecord(payload)) return null
   const exceptions = list(payload.exceptions).flatMap((item) => sanitizeRendererException(item) ?? [])

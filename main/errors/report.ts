@@ -1,9 +1,9 @@
 import type { Breadcrumb, ExceptionRecord } from '@vostrala/obs'
 
-/** One failure on its way to the error service, from this process or from a page. */
+/** One failure in this process or in a page, to be reported to the error service. */
 export interface MainErrorReport {
   error?: unknown
-  /** Stand in for `error` when only its texts are known. */
+  /** `message` and `stack` replace `error` if only its texts are known. */
   message?: string
   stack?: string
   exceptions?: ExceptionRecord[]

@@ -33,7 +33,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(folder, { recursive: true }))
 
-/** The page's calls on a machine of that kind. */
+/** Returns a function that calls the game channels as a page would, on a machine with this system. */
 function machine(platform: NodeJS.Platform = 'win32', run: unknown = spawn) {
   const launcher = createGameLauncher({
     electron: {
@@ -118,7 +118,7 @@ test('a game starts in its own folder, without arguments', async () => {
   gamePaths.blocks = program
   writeFileSync(program, `require('fs').writeFileSync('arguments', JSON.stringify(process.argv.slice(2)))`)
   let game!: ChildProcess
-  // A script is the only program that every system runs.
+  // The game is a script, run by Node.js: no other program runs on every system.
   const run = (file: string, args: string[], options: SpawnOptions) =>
     (game = spawn(process.execPath, [file, ...args], options))
   expect(await machine('win32', run)('games:launch', 'blocks')).toEqual({ ok: true })

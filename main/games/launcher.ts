@@ -41,7 +41,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
     }
   }
 
-  /** Nothing is remembered between calls: games, programs and Steam come and go while the client runs. */
+  /** Returns the game if it can start here. Always looks again: games, programs and Steam may change at any time. */
   function findGame(code: string): CatalogGame | undefined {
     const game = catalog.getCatalog().games.find((entry) => entry.code === code)
     const canLaunchHere =
@@ -54,7 +54,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
     return saved && existsSync(saved) ? saved : null
   }
 
-  /** Also where the program itself is gone. An app bundle is a folder too, and would be opened itself. */
+  /** Returns the folder where the picked program is or was. The dialog would open an app bundle itself as a folder. */
   function pickedFolder(code: string): string | undefined {
     const folder = path.dirname(preferences.getPreferences().gamePaths[code] ?? '')
     return path.isAbsolute(folder) && existsSync(folder) ? folder : undefined
@@ -69,7 +69,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
     }
   }
 
-  /** How the game can be started here, and what starts it. */
+  /** Returns how the game can be started here, and the function that starts it if there is a way. */
   function findLaunch(code: string): { state: GameLaunchState; start?: () => Promise<void> } {
     const game = findGame(code)
     if (!game) return { state: { state: 'unsupported' } }
@@ -95,7 +95,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
       return { ok: true }
     },
 
-    /** Lets the user show which program the game is. */
+    /** Asks the user to pick the program that starts the game. */
     async pickGame(code: string, parent: BrowserWindow | null): Promise<GameLaunchState> {
       const game = findGame(code)
       if (!game) return { state: 'unsupported' }

@@ -19,22 +19,22 @@ function spawnDetached(program: string, { platform, spawn }: Machine): Promise<v
     const child = spawn(file, args, { cwd, detached: true, stdio: 'ignore' })
     child.unref()
     child.on('error', reject)
-    // For a bundle the child is only the messenger, which knows at its end whether the game came up.
+    // For a bundle the child is the system's `open`. Its exit code tells whether the game has started.
     if (isBundle) child.on('exit', (code) => (code === 0 ? resolve() : reject(new Error(`open: ${code}`))))
     else child.on('spawn', resolve)
   })
 }
 
-/** Starts a game that goes on without the client; rejects when it doesn't start. */
+/** Starts a game, which keeps running when the client quits. Rejects if the game doesn't start. */
 export async function startProgram(program: string, machine: Machine): Promise<void> {
   try {
     await spawnDetached(program, machine)
   } catch (error) {
-    // Programs only: any other file the system would open with whatever is registered for its kind.
+    // Only programs are passed on: the system would open any other file with the application for its type.
     const isWindowsProgram = machine.platform === 'win32' && /\.exe$/i.test(program)
     if (!isWindowsProgram || (error as NodeJS.ErrnoException).code !== 'EACCES') throw error
-    // The game wants administrator rights, which only the system's shell can ask the user for. It takes a path and no
-    // command line, and starts the program in its own folder too.
+    // The game needs administrator rights, which only the system's shell can ask the user for. `openPath` takes a path
+    // and no command line, and also starts the program in its own folder.
     const failure = await machine.shell.openPath(program)
     if (failure) throw new Error(failure, { cause: error })
   }

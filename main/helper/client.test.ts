@@ -13,7 +13,7 @@ afterEach(async () => {
   for (const cleanUp of cleanUps.splice(0).toReversed()) await cleanUp()
 })
 
-/** A peer that says exactly what the test wants said, byte for byte. */
+/** Starts a server whose replies the test writes itself, byte by byte. */
 async function listen(answer: (request: { id: number; method: string }, socket: Socket) => void) {
   const endpoint = freshEndpoint(tmpdir())
   const server = createServer((socket) => {
@@ -34,7 +34,7 @@ const frame = (value: unknown) => `${JSON.stringify(value)}\n`
 async function trickle(socket: Socket, ...pieces: (string | Buffer)[]) {
   for (const piece of pieces) {
     await new Promise((written) => socket.write(piece, written))
-    // Between these two the event loop reads its sockets once.
+    // Between these two calls, the event loop reads its sockets once.
     await setImmediate()
     await setImmediate()
   }

@@ -26,7 +26,7 @@ const MAX_BUFFER = 1_048_576
 
 const failure = (message: string, code?: string) => Object.assign(new Error(message), code && { code })
 
-/** One connection to the helper service: a JSON object a line, both ways. It can be opened again and again. */
+/** A connection to the helper service. Both sides send one JSON object per line. It can be opened again and again. */
 export class HelperClient {
   #listeners: Map<string, Listener>
   #socket: Socket | null = null
@@ -36,7 +36,7 @@ export class HelperClient {
   #lastId = 0
   #buffer = ''
 
-  /** Listeners by the helper's event names; `closed` is raised here whenever a connection ends. */
+  /** Each listener has the name of an event from the helper. `closed` is called whenever a connection ends. */
   constructor(listeners: Record<string, Listener> = {}) {
     this.#listeners = new Map(Object.entries(listeners))
   }
@@ -47,7 +47,7 @@ export class HelperClient {
 
   tooOld = () => this.#hello !== null && missingMethods(this.#hello).length > 0
 
-  /** The helper of the current connection knows this method. */
+  /** Whether the connected helper knows this method. */
   offers = (method: HelperMethod) => this.#hello?.methods.includes(method) === true
 
   async open(
@@ -72,7 +72,7 @@ export class HelperClient {
       this.#hello = hello
       return hello
     } catch (error) {
-      // A later open may have its own connection by now.
+      // A later call of `open` may have its own connection by now, which must stay.
       if (this.#socket === socket) this.#teardown()
       throw error
     }
@@ -120,7 +120,7 @@ export class HelperClient {
         this.#socket = socket
         const lost = () => this.#socket === socket && this.#teardown()
         socket.removeAllListeners('error').on('error', lost).on('close', lost)
-        // The decoder behind this keeps a character whole that arrives in two pieces.
+        // With an encoding set, a character that arrives in two pieces is still read correctly.
         socket.setEncoding('utf8').setNoDelay(true)
         socket.on('data', (text: string) => this.#socket === socket && this.#receive(text))
         resolve(socket)

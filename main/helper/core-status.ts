@@ -11,7 +11,7 @@ export interface CoreStatus {
   argv: string[]
   attemptId?: string
   instanceId?: string
-  /** Only when the exit belongs to the same start attempt. */
+  /** How the core has ended. Missing if the exit belongs to another start of the core. */
   exit?: {
     attemptId?: string
     pid: number
@@ -22,7 +22,7 @@ export interface CoreStatus {
   }
 }
 
-/** Names one start of the core, so that a stop never hits another one. */
+/** Identifies one start of the core, so that a stop never hits a later one. */
 export interface StopTarget {
   attemptId: string
   pid: number
@@ -65,7 +65,7 @@ const text = (value: unknown) => (isText(value) ? value : undefined)
 const integer = (value: unknown) => (Number.isSafeInteger(value) ? (value as number) : 0)
 const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isText) : [])
 
-/** An exit that belongs to an earlier start says nothing about this one. */
+/** Reads the helper's status reply. An exit that belongs to an earlier start of the core is left out. */
 export function normalizeCoreStatus(reply: unknown): CoreStatus {
   const status = isRecord(reply) ? reply : {}
   const { exit } = status
@@ -105,7 +105,7 @@ const PEER_FIELDS = [
   'tx_bytes',
 ] as const
 
-/** The core prints the table either plainly or inside one result; null when it is neither. */
+/** Reads the core's peer table, which may lie inside a `result`. Null if the reply has any other form. */
 export function readPeerRows(reply: unknown): CorePeerRow[] | null {
   const table: unknown = Array.isArray(reply) && isRecord(reply[0]) ? (reply[0].result ?? reply) : reply
   if (!Array.isArray(table) || !table.every(isRecord)) return null

@@ -30,9 +30,9 @@ function readChunk(reply: Record<string, unknown>, offset: number): Buffer {
   return chunk
 }
 
-/** Evidence is gathered over connections of its own, so that it never holds up the room's network. */
+/** Diagnostics use their own connections to the helper, so that they never delay the room's network. */
 export function createExtraConnections({ link, platform, clock }: Deps) {
-  /** `call` stops at once when the signal aborts, with the signal's reason. */
+  /** Runs `work` on a new connection. When the signal aborts, `call` rejects at once with the signal's reason. */
   async function withConnection<T>(
     purpose: HelperPurpose,
     signal: AbortSignal | null,

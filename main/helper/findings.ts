@@ -9,7 +9,7 @@ const isFinding = (value: unknown): value is OverlayFinding =>
   isText(value.message) &&
   SEVERITIES.includes(value.severity as string)
 
-/** The helper's list of findings; it sends none at all where it found nothing. */
+/** Reads the helper's list of findings. The helper sends no list if it has found nothing. */
 export const readFindings = (reply: unknown): OverlayFinding[] =>
   Array.isArray(reply)
     ? reply.filter(isFinding).map((found) => ({ ...found, fixable: found.fixable === true }))

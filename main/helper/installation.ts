@@ -4,22 +4,22 @@ import type { HelperLink } from './link'
 
 export type RepairProgress = (event: RepairProgressEvent) => void
 
-/** How far the client may go on this system to get a helper that answers. */
+/** What the client can do on this system to reach a working helper. */
 export interface Installation {
-  /** Only an activating connect may act on the system: wait for a service, register a daemon. */
+  /** With `activate`, the client may also wait for the service to start, or register the daemon. */
   doConnect(activate: boolean, budget?: number): Promise<boolean>
-  /** `connecting` is the connect in flight; a repair has to see it end. */
+  /** `connecting` is the connect that is still running, if any. The repair must wait for its end. */
   repair?(connecting: Promise<unknown> | null, onProgress?: RepairProgress): Promise<RepairResult>
-  /** What keeps the helper away, when the system says so. */
+  /** The reason why no helper can be reached, if the system tells it. */
   blockedBy?(): OverlayFinding | null
-  /** The system still waits for the user's approval of the helper. */
+  /** Whether the system still waits until the user allows the helper. */
   approvalPending?(): boolean
-  /** The system has the helper ready, so that an activating connect costs the user nothing. */
+  /** Whether the system has the helper ready, so that an activating connect won't ask the user anything. */
   isEnabled?(): boolean
   cancelWait?(): void
 }
 
-/** Where the client only ever connects. */
+/** For systems on which the client can only connect to the helper, but not install or repair it. */
 export const createForeignInstallation = (link: HelperLink): Installation => ({
   doConnect: async (_activate, budget) => link.client.connected() || (await link.tryOpen(budget)),
 })

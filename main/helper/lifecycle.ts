@@ -1,7 +1,7 @@
 import { isRecord, isText } from '../ipc/read'
 import { errorCodeOf, readErrorCode } from '../system/error-code'
 
-/** One step of the helper's life as this run saw it; goes into diagnostic reports as it is. */
+/** One event in the helper's life, such as a connect or a repair. It is copied into diagnostic reports unchanged. */
 export interface HelperLifecycleEvent {
   at: string
   stage: LifecycleStage
@@ -16,7 +16,7 @@ export interface HelperLifecycleEvent {
   repair_stage?: string
   exit_code?: number
   timed_out?: boolean
-  /** Set when equal events were folded into this one. */
+  /** How many equal events were merged into this one. Missing if there was only one. */
   count?: number
   first_at?: string
 }
@@ -56,7 +56,7 @@ function readChain(chain: unknown) {
   })
 }
 
-/** Takes over codes and ids only: messages could name the user or a place on the disk. */
+/** Copies only codes and ids. A message could contain the user's name or a path. */
 function describe(detail: unknown, options: Options): Partial<HelperLifecycleEvent> {
   const { status, errorDomain, errorCode, errorChain } = (detail ?? {}) as Record<string, unknown>
   const daemonStatus = integer(status)
@@ -78,12 +78,12 @@ function describe(detail: unknown, options: Options): Partial<HelperLifecycleEve
 
 export type HelperLifecycle = ReturnType<typeof createHelperLifecycle>
 
-/** A short memory of connects, registrations, stops and repairs, for reports about what went wrong. */
+/** Remembers the latest connects, registrations, stops and repairs for diagnostic reports. */
 export function createHelperLifecycle() {
   let ring: HelperLifecycleEvent[] = []
   const listeners = new Set<(event: HelperLifecycleEvent) => void>()
 
-  /** Drops the oldest of the same class, so that a storm of connects never pushes out a repair. */
+  /** Drops the oldest event of the same class, so that many connects in a row never push out a repair. */
   function trim(isFrequent: boolean, limit: number) {
     const same = ring.filter(({ stage }) => FREQUENT.has(stage) === isFrequent)
     if (same.length > limit) ring = ring.filter((event) => event !== same[0])

@@ -6,11 +6,11 @@ import type { HelperAddress } from './protocol'
 
 interface Deps {
   address: HelperAddress
-  /** The client's own version, which the helper's build is held against. */
+  /** The client's own version, with which the helper's build is compared. */
   appVersion: string
-  /** A developer's helper, whose build never matters. */
+  /** Whether this is a developer's helper. Its build is never compared. */
   isDevSession: boolean
-  /** The helper's status texts while it prepares the machine. */
+  /** Called with the helper's status texts while it prepares the machine. */
   onProgress: (text: string) => void
   lifecycle: HelperLifecycle
   clock: Clock
@@ -20,7 +20,7 @@ export const OPEN_BUDGET = 8000
 
 export type HelperLink = ReturnType<typeof createHelperLink>
 
-/** The main process's one long-lived connection, and what the last helper on it was like. */
+/** The main process's one lasting connection to the helper, and what is known of the last helper on it. */
 export function createHelperLink({ address, appVersion, isDevSession, onProgress, lifecycle, clock }: Deps) {
   const client = new HelperClient({
     progress: (payload) => {
@@ -33,14 +33,14 @@ export function createHelperLink({ address, appVersion, isDevSession, onProgress
     client,
     address,
     appVersion,
-    /** The last helper lacked a method that this client needs. */
+    /** True if the last helper lacks a method that this client needs. */
     incompatible: false,
     remoteBuild: '',
-    /** The client installs this helper from its own files, so nothing but its own build will do. */
+    /** Whether the client installs the helper from its own files. Then the helper must have the client's version. */
     isMacDaemon: false,
-    /** Where nothing can be repaired, this is what the user reads. */
+    /** What the user reads on systems where the client can't repair the helper. */
     connectionError: '组网服务未连接，请重新安装客户端以修复服务',
-    /** A repair found the installation's folder unsafe; only a new installation helps. */
+    /** The result of a repair that found the installation's folder unsafe. Only a new installation helps then. */
     windowsReinstallRequired: null as RepairResult | null,
 
     helperOutdated(): boolean {
@@ -74,7 +74,7 @@ export function createHelperLink({ address, appVersion, isDevSession, onProgress
       return true
     },
 
-    /** Tries until the budget ends; `accept` may send a helper away, `hopeless` ends the wait. */
+    /** Tries to connect until the budget ends. `accept` may refuse a helper, and `hopeless` ends the wait early. */
     async waitOpen(
       budget = OPEN_BUDGET,
       {

@@ -46,7 +46,7 @@ function manage(deps: Partial<HelperManagerDeps> = {}) {
   }
 }
 
-/** A system on which the test decides what a connect and a repair come to. */
+/** Makes an installation in which the test replaces the connect or the repair. */
 const installed =
   (installation: Partial<Installation>) =>
   (link: HelperLink): Installation => ({ doConnect: () => link.tryOpen(), ...installation })
@@ -200,7 +200,7 @@ test.each([
     isRunning = false
     await manager.satisfy({}, () => {})
   }
-  // A service that breaks down at each request would bring the prompt back each time.
+  // The service fails at every request. If each failure led to a repair, the administrator prompt would come back.
   helper.script.fail('Satisfy', 'drop')
   await comeAndGo()
   expect(repair).toHaveBeenCalledTimes(2)

@@ -17,7 +17,7 @@ export interface HelperManagerDeps {
   platform: NodeJS.Platform
   appVersion: string
   address: HelperAddress
-  /** A developer's helper: the client connects to it and does nothing else about it. */
+  /** Whether this is a developer's helper. The client then only connects to it, and never installs or repairs it. */
   isDevSession: boolean
   /** How the helper is installed on this system; without it the client only connects. */
   install?: (link: HelperLink) => Installation
@@ -43,7 +43,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
   let connecting: { activating: boolean; done: Promise<boolean> } | null = null
   let repairing: Promise<RepairResult> | null = null
 
-  /** One connect at a time. A caller that may start the service doesn't take the result of one that may not. */
+  /** Connects, or shares a running connect. With `activate`, it only shares one that may also start the service. */
   async function ensure(activate: boolean, budget?: number): Promise<boolean> {
     while (repairing || connecting) {
       if (repairing) {
@@ -117,7 +117,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
     ...createRoomNetwork({ link, requireConnection, clock }),
     ...createExtraConnections({ link, platform, clock }),
 
-    /** At start-up: connects where that costs the user nothing. */
+    /** Called at start-up. Connects as far as this is possible without asking the user anything. */
     async initialize() {
       const isConnected = await ensure(false)
       if (isDevSession && !isConnected) throw new Error(unavailable().message)
@@ -131,7 +131,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
 
     probeService: () => probeHelper(address, { version: appVersion, platform }),
 
-    /** `assertAllowed` has the last word: reaching the service may have waited for the whole of a repair. */
+    /** `assertAllowed` is called just before the command: connecting may have taken as long as a repair. */
     async repairCommand(name: string, params: object, assertAllowed = () => {}): Promise<unknown> {
       const method = repairCommandMethods.find((known) => known === name)
       if (!method) throw new Error('无效的命令接口')

@@ -23,6 +23,6 @@ export interface OverlayHost {
   settleNicMetric(): Promise<void>
   enableBroadcast(virtualIp: string): Promise<OverlayFinding[]>
   testPeer?(peerIp: string): Promise<PeerTestReport>
-  /** Empty while the core runs under a job object. */
+  /** Why the core has no Windows job object, without which it may keep running after a crash. Empty if it has one. */
   coreJobError(): string
 }

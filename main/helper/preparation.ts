@@ -12,21 +12,21 @@ interface Deps {
   ensure: (activate: boolean) => Promise<boolean>
   unavailable: () => OverlayFinding
   repairService: () => Promise<RepairResult>
-  /** The helper may be repaired without being asked to. */
+  /** Whether the client may repair the helper without being asked by the user. */
   repairsItself: boolean
 }
 
 const SATISFY_TIMEOUT = 60_000
 const NEEDS_APPROVAL = 'needs_system_approval'
 
-/** Makes this machine ready for a room's network: a helper that answers, and what the lease asks of the system. */
+/** Prepares this machine for a room's network: reaches the helper, and lets it do what the lease requires. */
 export function createPreparation(deps: Deps) {
   const { link, installation, ensure, unavailable } = deps
   let preparationProgress: ((text: string) => void) | null = null
   let preparationCancelled = false
   /** A room tries again every few seconds. With a repair each time, the administrator prompt would come back, too. */
   let repairTried = false
-  /** What the helper itself could not do before the user allows it. */
+  /** The requirements that the helper can't meet until the user has allowed it. Null if there are none. */
   let awaitingApproval: Record<string, unknown> | null = null
 
   const diagnose: OverlayHost['diagnose'] = async (requirements) =>
@@ -34,7 +34,7 @@ export function createPreparation(deps: Deps) {
       ? readFindings(await link.client.call('Diagnose', { requirements }))
       : [unavailable()]
 
-  /** Null once a helper answers, else why none does. */
+  /** Connects to the helper, after a repair if necessary. Returns null, or the reason why no helper answers. */
   async function reachHelper(onProgress: (text: string) => void): Promise<OverlayFinding | null> {
     onProgress('正在连接组网服务')
     if (await ensure(true)) return null
@@ -48,7 +48,7 @@ export function createPreparation(deps: Deps) {
   }
 
   const host = {
-    /** The room changes, is left, or the user asks for a repair. What the system has already begun runs to its end. */
+    /** Called when the room changes or is left, or when a repair begins. What the system has already begun goes on. */
     cancelPreparation() {
       preparationCancelled = true
       repairTried = false
@@ -80,14 +80,14 @@ export function createPreparation(deps: Deps) {
 
     diagnose,
 
-    /** Asked again and again while a room waits, so it changes nothing and asks nobody but those who refused. */
+    /** Whether the room still waits for the user's approval. Called every 2 s, so it must not change anything. */
     async approvalPending() {
       if (installation.approvalPending?.()) return true
       if (!awaitingApproval) return false
-      // A helper that is gone holds nothing up: only the room's next try starts it, or says that it is missing.
+      // If the helper is gone, the room must not wait: only its next try starts the helper or reports it as missing.
       return diagnose(awaitingApproval).then(
         (findings) => findings.some(({ code }) => code === NEEDS_APPROVAL),
-        // No answer is no approval: the room would try again, and report a failed join, at every step.
+        // No answer counts as a missing approval. Otherwise the room would report a failed join at every step.
         () => true,
       )
     },

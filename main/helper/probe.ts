@@ -2,7 +2,7 @@ import { errorCodeOf } from '../system/error-code'
 import { HelperClient } from './client'
 import { missingMethods, type HelperAddress, type HelperHello } from './protocol'
 
-/** Goes into diagnostic reports as it is. */
+/** This record is copied into diagnostic reports unchanged. */
 interface HelperProbeRecord {
   schema_version: 1
   observed_at: string
@@ -69,7 +69,7 @@ function explain(error: unknown): Verdict {
   return typeof code === 'string' ? { ...(FAILURES[code] ?? failed), error_code: code } : failed
 }
 
-/** Whether a helper of the right kind answers, asked over a connection of its own. Never rejects. */
+/** Checks over a new connection whether a helper answers that fits this client. Never rejects. */
 export async function probeHelper(
   address: HelperAddress,
   expected: Expected,

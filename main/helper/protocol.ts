@@ -12,17 +12,17 @@ export interface HelperResponse {
   error?: { message: string }
 }
 
-/** Comes unasked and is never answered. */
+/** A message that the helper sends by itself. The client doesn't answer it. */
 export interface HelperEvent {
   event: string
   payload?: unknown
 }
 
-/** What the helper service says of itself when a connection opens. A connection needs nothing but the methods. */
+/** The helper's description of itself, which it sends when a connection opens. Only `methods` is required. */
 export interface HelperHello {
-  /** Of the protocol; this client speaks 1. */
+  /** The version of the protocol. This client uses version 1. */
   version?: number
-  /** The helper's own version; `dev` marks a developer's. */
+  /** The helper's own version, or `dev` for a developer's helper. */
   build?: string
   platform?: string
   methods: string[]
@@ -31,7 +31,7 @@ export interface HelperHello {
   game_udp_port_limit?: number
 }
 
-/** A helper without any of these is too old for this client. */
+/** If a helper lacks one of these methods, it is too old for this client. */
 export const requiredHelperMethods = [
   'Hello',
   'Diagnose',
@@ -46,7 +46,7 @@ export const requiredHelperMethods = [
   'NettestResult',
 ] as const
 
-/** The steward's commands, which the helper runs with its own rights. */
+/** These methods run the steward's commands, with the helper's own rights. */
 export const repairCommandMethods = [
   'RepairCommandPrepare',
   'RepairCommandStart',
@@ -75,7 +75,7 @@ export const missingMethods = (hello: HelperHello) =>
 export const helperEndpoint = (platform: NodeJS.Platform) =>
   platform === 'win32' ? '\\\\.\\pipe\\vostrala-helper' : '/Library/Application Support/沃斯拉/helper.sock'
 
-/** Null without a list of methods: then nobody can tell what this helper may be asked. */
+/** Reads the helper's description. Null without a list of methods, because the client can't know what to call then. */
 export function readHello(value: unknown): HelperHello | null {
   if (!isRecord(value) || !Array.isArray(value.methods) || !value.methods.every(isText)) return null
   const { version, build, platform, methods } = value
@@ -88,7 +88,7 @@ export function readHello(value: unknown): HelperHello | null {
   }
 }
 
-/** Why a connection is made; the service's one long-lived connection names no purpose. */
+/** Why an extra connection is opened. The main process's lasting connection doesn't name a purpose. */
 export type HelperPurpose = 'diagnostics' | 'game_evidence'
 
 export interface HelperAddress {

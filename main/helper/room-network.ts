@@ -26,7 +26,7 @@ function readQuality(reply: unknown): OverlayQuality | null {
   }
 }
 
-/** What the helper does for a room's network while it is up. */
+/** The calls to the helper that a room's network needs while it is running. */
 export function createRoomNetwork({ link, requireConnection, clock }: Deps) {
   const { client } = link
 

@@ -35,7 +35,7 @@ export interface ClientMachine {
   version: string
   /** The product's reverse-domain identifier. */
   appId: string
-  /** Packaged beside the client, in the repository `resources/`. */
+  /** The folder of files that are installed with the client. In the repository, it is `resources/`. */
   clientResources: string
   userData: string
   apiOrigin: string
@@ -49,8 +49,8 @@ const runSync = (file: string, args: string[]) =>
   execFileSync(file, args, { timeout: 1000, windowsHide: true, stdio: ['ignore', 'pipe', 'ignore'] })
 
 /**
- * Both variables or none: a token without its endpoint would go to the installed service. A preview counts too, since
- * that is what a build on a developer's machine runs as.
+ * Returns the address of a developer's helper, or null. Both variables must be set: a token alone would be sent to the
+ * installed service. It is also used in a preview, because builds run as previews on a developer's machine.
  */
 function readDevSession({ kind, env }: ClientMachine) {
   const endpoint = env.VSL_DEV_HELPER_ENDPOINT
@@ -58,7 +58,7 @@ function readDevSession({ kind, env }: ClientMachine) {
   return !isInstalled(kind) && endpoint && token ? { endpoint, token } : null
 }
 
-/** Where the helper, the net core and their drivers lie. */
+/** Returns a function that finds the folder of the helper, the net core and their drivers. */
 function createResourceDir(machine: ClientMachine, edition: Edition): () => string {
   const { kind, platform, env, clientResources } = machine
   if (isInstalled(kind) && platform === 'win32') {
@@ -71,7 +71,7 @@ function createResourceDir(machine: ClientMachine, edition: Edition): () => stri
 
 export type HelperService = ReturnType<typeof createHelperService>
 
-/** The helper's side of the client for the machine that it runs on. One for the whole run. */
+/** Creates everything that the client needs for its helper on this machine. Called once in each run. */
 export function createHelperService(machine: ClientMachine) {
   const { kind, platform, arch, env, version, apiOrigin, fetch } = machine
   const run = runProcess
@@ -144,9 +144,9 @@ export function createHelperService(machine: ClientMachine) {
     macEvidence,
     serviceState,
     isDeveloperIdSigned: () => isDeveloperIdSigned(smAppService),
-    /** Lost programs can be fetched from the platform. */
+    /** Whether missing programs can be downloaded from the platform. */
     canRestoreComponents: platform === 'win32' && isInstalled(kind),
-    /** The address of the installer, for a repair whose result says that only a new installation helps; else null. */
+    /** Returns the installer's address if only a new installation helps after this repair, else null. */
     reinstallUrl: (result: RepairResult) =>
       isInstallPathFailure(result) ? installerDownloadUrl(build) : null,
   }

@@ -15,7 +15,7 @@ interface Machine {
   readText?: (file: string) => Promise<string>
 }
 
-/** Boards without an id of their own answer with zeros or with all bits set. */
+/** Mainboards without an id of their own return only zeros, or only the digit f. */
 const isPlaceholder = (id: string) => /^(0*|f*)$/.test(id.replace(/[^0-9a-f]/g, ''))
 
 async function windowsId({ env = process.env, runOptionalProbe: run }: Machine): Promise<string> {
@@ -46,7 +46,7 @@ async function readMachineId(machine: Machine): Promise<string> {
   return text.trim().toLowerCase()
 }
 
-/** Tells this machine from others without telling which one it is; empty when it has no id of its own. */
+/** Returns a hash that identifies this machine without revealing its id, or an empty string if it has no id. */
 export function createDeviceHash(machine: Machine): () => Promise<string> {
   let hash: Promise<string> | null = null
   return () =>

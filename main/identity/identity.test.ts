@@ -13,7 +13,7 @@ test.each([
   ['the registry at last', { machine_id_registry: `MachineGuid REG_SZ ${id}` }, id],
   ['no source at all', {}, null],
 ])('Windows machine: %s', async (_case, answers: Record<string, string>, expected) => {
-  // A program of the same name beside the client, or earlier in PATH, is not asked.
+  // Only a program in the system's folder may answer, not one of the same name in PATH or beside the client.
   const runOptionalProbe = async (probe: string, file: string) =>
     (file.startsWith('D:\\Windows\\System32\\') && answers[probe]) || ''
   const env = { SystemRoot: 'D:\\Windows' }

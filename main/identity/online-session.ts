@@ -19,7 +19,7 @@ interface Deps {
 }
 
 interface LifecycleReport {
-  /** Names this run of the client. */
+  /** The id of this run of the client. It isn't the id of the online session. */
   session_id: string
   kind: LifecycleKind
   version: string
@@ -31,7 +31,7 @@ interface LifecycleReport {
 
 export type OnlineIdentity = ReturnType<typeof createOnlineIdentity>
 
-/** The main process's copy of the page's online session, and what the platform hears of this client's runs. */
+/** Keeps a copy of the page's online session, and reports the client's starts and exits to the platform. */
 export function createOnlineIdentity(deps: Deps) {
   const { preferences, now = Date.now } = deps
   const runId = randomUUID()
@@ -54,14 +54,14 @@ export function createOnlineIdentity(deps: Deps) {
   }
 
   async function sendLifecycleReport(kind: LifecycleKind, limitMs = REPORT_MS) {
-    // First, because a quit may come before the shell is ready, and the preferences must not be loaded then.
+    // This check comes first: the client may quit before the shell is ready, when preferences must not be loaded yet.
     if (!held) return
     const { token, deviceId } = preferences.getPreferences()
     if (!token || (kind === 'launch' && launchesReported.has(token))) return
     const { version, platform, arch } = deps
     const { id } = held
     const signal = AbortSignal.timeout(limitMs)
-    // The hash can take seconds on its first time; the limit holds for all of it.
+    // The first `getDeviceHash` can take seconds and can't be aborted. The limit must cover it too.
     const outOfTime = new Promise<never>((_resolve, reject) =>
       signal.addEventListener('abort', () => reject(signal.reason as Error), { once: true }),
     )
@@ -70,7 +70,7 @@ export function createOnlineIdentity(deps: Deps) {
       signal.throwIfAborted()
       const reply = await deps.fetch(`${deps.apiOrigin}/api/v1/me/client-lifecycle`, {
         method: 'POST',
-        // Another host would learn of this session.
+        // A redirect would reveal the token and the session to another host.
         redirect: 'error',
         signal,
         headers: {
@@ -109,7 +109,7 @@ export function createOnlineIdentity(deps: Deps) {
     sendLifecycleReport,
     readOnlineResume: preferences.readOnlineResume,
 
-    /** The online session, unless another account has taken the place of its own. */
+    /** Returns the online session, or null if another account is signed in by now. */
     signedInSession: () =>
       held?.token === preferences.getPreferences().token ? currentOnlineSession() : null,
 
@@ -133,7 +133,7 @@ export function createOnlineIdentity(deps: Deps) {
 
 interface SessionListener {
   signedIn(): void
-  /** Closes what belonged to the session that the page has given up; the page waits before the platform hears of it. */
+  /** Closes everything that belonged to the ended session. Only then does the page end the session on the platform. */
   signedOut(): Promise<unknown>
 }
 

@@ -12,7 +12,7 @@ interface Picture {
   bytes: Buffer
 }
 
-/** Null as soon as the server turns out to send more than the limit, whatever it had announced. */
+/** Reads a reply's body. Returns null as soon as it exceeds the limit, even if the server has announced less. */
 async function readAtMost(response: Response, limit: number): Promise<Buffer | null> {
   if (Number(response.headers.get('content-length')) > limit) return null
   const chunks: Uint8Array[] = []
@@ -25,7 +25,7 @@ async function readAtMost(response: Response, limit: number): Promise<Buffer | n
   return Buffer.concat(chunks)
 }
 
-/** A picture from the net, or a refusal that says why there is none. */
+/** Downloads a picture. Throws with a sentence for the user if that fails. */
 export async function fetchPicture(
   fetch: (signal: AbortSignal) => Promise<Response>,
   limits: Limits,
@@ -45,7 +45,7 @@ export async function fetchPicture(
     return { type, bytes }
   } finally {
     clearTimeout(timer)
-    // What wasn't read would otherwise keep its connection open.
+    // Closes the connection if the reply wasn't read to its end.
     request.abort()
   }
 }

@@ -19,24 +19,24 @@ interface Deps {
 export type ImageOperations = ReturnType<typeof createImageOperations>
 
 function pngFileName(suggested = ''): string {
-  // No system's file names may hold these.
+  // File names can't contain these characters, at least on Windows.
   // oxlint-disable-next-line no-control-regex
   const allowed = (suggested || '截图').replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
   return `${allowed.slice(0, 60)}.png`
 }
 
-/** What a page can't do with pictures by itself. */
+/** Operations on pictures that a page can't do by itself. */
 export function createImageOperations({ electron }: Deps) {
   const { app, clipboard, ClipboardItem, dialog, nativeImage } = electron
 
-  /** Encoded anew, so that a clean PNG leaves the client, whatever the page had packed into its own. */
+  /** Decodes the PNG and encodes it anew, so that any other data in the page's file doesn't leave the client. */
   function decodePngDataUrl(dataUrl: string): Buffer {
     const image = nativeImage.createFromBuffer(Buffer.from(dataUrl.slice(PNG_PREFIX.length), 'base64'))
     return image.isEmpty() ? refuse('无法读取这张图片') : image.toPNG()
   }
 
   return {
-    /** A page may draw a data URL into a picture of its own, but not what lies at another origin. */
+    /** Loads a picture as a data URL. A page can draw that into its own picture, but no picture of another origin. */
     async fetchImageAsDataUrl(url: string, page: WebContents): Promise<string> {
       const { type, bytes } = await fetchPicture(
         (signal) => page.session.fetch(url, { credentials: 'omit', signal }),
@@ -50,7 +50,7 @@ export function createImageOperations({ electron }: Deps) {
       await clipboard.write([new ClipboardItem({ 'image/png': png })])
     },
 
-    /** The path of the new file; null when the user thought better of it. */
+    /** Returns the path of the new file, or null if the user has cancelled the dialog. */
     async saveImage({ dataUrl, suggestedName }: ImageToSave, window: BrowserWindow): Promise<string | null> {
       const png = decodePngDataUrl(dataUrl)
       const { canceled, filePath } = await dialog.showSaveDialog(window, {
@@ -59,7 +59,7 @@ export function createImageOperations({ electron }: Deps) {
         filters: [{ name: 'PNG 图片', extensions: ['png'] }],
       })
       if (canceled || !filePath) return null
-      // The system's own words are English and name a path.
+      // The system's own message is English and contains a path.
       await writeFile(filePath, png).catch(() => refuse('图片保存失败，请换个位置再试'))
       return filePath
     },

@@ -2,7 +2,7 @@ import type { ImageToSave } from '../../bridge'
 import { isRecord, isText } from '../ipc/read'
 import { refuse } from '../ipc/registry'
 
-/** In every direction. */
+/** The limit for pictures that are read, copied or saved. */
 export const MAX_IMAGE_BYTES = 20 * 1024 * 1024
 export const PNG_PREFIX = 'data:image/png;base64,'
 const MAX_DATA_URL = PNG_PREFIX.length + Math.ceil(MAX_IMAGE_BYTES / 3) * 4

@@ -1,8 +1,8 @@
 import type { WebContents } from 'electron'
 
 /**
- * Names a page as the owner of what it starts, and runs `end` when the page is destroyed. With `page-change` that
- * happens also when it crashes or navigates.
+ * Returns a function that registers a page as the owner of the work that it starts, and returns the page's id. `end` is
+ * called with this id when the page is destroyed, and with `page-change` also when it crashes or navigates.
  */
 export function createPageOwner(
   end: (owner: number) => unknown,
@@ -13,7 +13,7 @@ export function createPageOwner(
     const { id } = contents
     if (known.has(id)) return id
     known.add(id)
-    // The page is gone by then, so nobody is left to hear of a failure.
+    // Failures are ignored: the page that could show them is gone.
     const finish = () =>
       void Promise.resolve()
         .then(() => end(id))

@@ -5,7 +5,7 @@ import type { RequestTypes, SendTypes } from '../../bridge/channels'
 import { createPush } from './push'
 import { createIpcRegistry } from './registry'
 
-/** Tests name their channels by this type, so that one that was renamed doesn't compile. */
+/** Tests use this type for the names of channels, so that a test with a renamed channel doesn't compile. */
 export type ServedChannel = keyof RequestTypes | keyof SendTypes
 
 type Listener = (event: unknown, ...args: unknown[]) => unknown
@@ -26,7 +26,7 @@ function createPage(hasWindow: boolean) {
   return { contents, window: window as BrowserWindow | null }
 }
 
-/** A registry with pages of every kind around it, and the means to call it as one of them. */
+/** Creates a registry and a page of every kind. The returned functions call a channel as one of these pages. */
 export function registryWithPages() {
   const pages = {
     main: createPage(true),

@@ -5,7 +5,7 @@ function shownAddress(page: WebContents): string {
   try {
     return page.mainFrame.url
   } catch {
-    // The frame of a page that has crashed can't be asked.
+    // The frame of a crashed page can't be read.
     return ''
   }
 }
@@ -14,8 +14,8 @@ export type Push = ReturnType<typeof createPush>
 
 export const createPush = (isAppPage: (url: string) => boolean) =>
   /**
-   * To one page, as long as it is one of the client's: a foreign one in the same window would find the bridge there.
-   * Windows die at any time, so a push to a dead one is no error.
+   * Sends a message to a page, but only if the page is one of the client's. A foreign page in the same window would
+   * also have the bridge and could listen. A destroyed page is no error, because a window can close at any time.
    */
   function push<Name extends keyof PushTypes>(
     to: WebContents | null | undefined,

@@ -1,4 +1,4 @@
-/** Small readers for what a page sends; what they return is trusted from there on. */
+/** Small checks for values that a page has sent. A value that has passed is trusted from then on. */
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 

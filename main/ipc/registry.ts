@@ -3,9 +3,9 @@ import type { PushTypes, RequestTypes, SendTypes } from '../../bridge/channels'
 import type { Push } from './push'
 
 /**
- * Who may use a channel, among the frames that show one of the client's own pages; no other frame may use any.
- * anyone: every page. window: a page of some window. window-frame: that page's main frame, no frame inside it.
- * main-window, main-frame: the same for the main window alone. voice-widget: the floating widget's page.
+ * Which frames may use a channel. All of them must show one of the client's own pages. anyone: every such frame.
+ * window: every frame of a page in a window. window-frame: only the main frame of a page in a window. main-window,
+ * main-frame: the same two for the main window alone. voice-widget: the page of the floating widget.
  */
 export type SenderRule = 'anyone' | 'window' | 'window-frame' | 'main-window' | 'main-frame' | 'voice-widget'
 
@@ -25,16 +25,16 @@ type Unpacked<T> = T extends Promise<infer U> ? U : T
 
 interface RequestHandler<Call extends (...args: never[]) => unknown> {
   from: SenderRule
-  /** What a sender outside the rule gets: refused as an invalid window unless this says otherwise. */
+  /** The reply to a sender that the rule doesn't allow. Default: the request is refused as from an invalid window. */
   otherwise?: () => ReturnType<Call>
-  /** Turns what the page sent into arguments, or refuses it. Left out where a channel takes none. */
+  /** Checks what the page has sent and returns the arguments, or refuses. Missing for channels without arguments. */
   read?: (...args: unknown[]) => Parameters<Call>
   run: (args: Parameters<Call>, sender: Sender) => Unpacked<ReturnType<Call>> | Promise<ReturnType<Call>>
 }
 
 interface MessageHandler<Call extends (...args: never[]) => unknown> {
   from: SenderRule
-  /** A refusal here, like a sender outside the rule, drops the message. */
+  /** Checks the arguments. If it refuses them, the message is dropped. */
   read?: (...args: unknown[]) => Parameters<Call>
   run: (args: Parameters<Call>, sender: Sender) => void
 }
@@ -52,8 +52,8 @@ export type IpcRegistry = ReturnType<typeof createIpcRegistry>
 
 export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windows: Windows) {
   function admit(rule: SenderRule, event: IpcMainEvent | IpcMainInvokeEvent): Sender | null {
-    // A foreign page that gets into one of our windows finds the bridge there. `senderFrame` is null for a frame that
-    // is gone, which may have shown one as well.
+    // A foreign page that gets into one of the client's windows has the bridge, too. `senderFrame` is null if the frame
+    // is gone. It may have shown a foreign page, so it is refused as well.
     if (!windows.isAppPage(event.senderFrame?.url ?? '')) return null
     const contents = event.sender
     const window = windows.windowOf(contents)
@@ -96,7 +96,7 @@ export function createIpcRegistry(ipcMain: Pick<IpcMain, 'handle' | 'on'>, windo
       })
     },
 
-    /** To every open window that shows one of the client's own pages. */
+    /** Sends a message to every open window that shows one of the client's own pages. */
     broadcastToWindows<Name extends keyof PushTypes>(
       channel: Name,
       ...payload: PushTypes[Name] extends void ? [] : [PushTypes[Name]]

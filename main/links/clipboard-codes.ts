@@ -4,16 +4,16 @@ import { parseJoinCode } from './join-code'
 
 export type ClipboardCodes = ReturnType<typeof createClipboardCodes>
 
-// Windows may hand a text back with line ends of its own.
+// Windows may return a copied text with other line ends.
 const withPlainLineEnds = (text: string) => text.replaceAll('\r\n', '\n')
 
-/** What the page puts on the clipboard, and the codes that others' texts bring in on it. */
+/** Copies texts for the page, and finds codes to join a room or a gathering in texts from other users. */
 export function createClipboardCodes(clipboard: Pick<Clipboard, 'readText' | 'writeText'>) {
-  /** The user's own, as long as it is the last text copied in this client. */
+  /** The user's own invite if that is the last text copied in this client, else empty. */
   let invite = ''
 
   return {
-    /** An invite is the user's own, made to be sent to others; any other text may hold somebody else's. */
+    /** `isInvite` marks an invite that the user wants to send. Any other text may contain an invite from others. */
     async copyText(text: string, isInvite = false) {
       invite = isInvite ? withPlainLineEnds(text) : ''
       await clipboard.writeText(text)
@@ -24,7 +24,7 @@ export function createClipboardCodes(clipboard: Pick<Clipboard, 'readText' | 'wr
       // The user's own invite is for others: it must stay, and nobody joins their own room.
       if (withPlainLineEnds(text) === invite) return null
       const code = parseJoinCode(text)
-      // Emptied, so that the same code isn't offered again.
+      // The clipboard is emptied, so that the same code isn't offered again.
       if (code) await clipboard.writeText('').catch(() => {})
       return code
     },

@@ -2,10 +2,10 @@ import type { DeepLink } from '../../bridge'
 
 const SCHEME = /^vostrala:\/\//i
 const ROOM_CODE = /^[a-z\d]{4,12}$/i
-// Punctuation that ends a sentence or a path may follow the name; anything that a name could hold may not.
+// Punctuation may follow the name, as at the end of a sentence. A letter, a digit, a hyphen or an underscore may not.
 const EVENT_SLUG = /^[a-z\d]+(?:-[a-z\d]+)*(?![\w-])/
 
-/** As orders are named in links and in calls of the page. */
+/** Whether a text has the form of an order number, in links and in calls from the page. */
 export const isOrderNumber = (text: string) => /^[\w-]{1,128}$/.test(text)
 
 /** The link among a start's arguments. */
@@ -21,7 +21,7 @@ function readEventSlug(text: string): string | null {
   return slug && slug.length <= 80 ? slug : null
 }
 
-/** Any page and any program can make such a link, so whatever doesn't fit exactly is no link. */
+/** Reads a link. Any page or program can make one, so a link that isn't exactly right gives null. */
 export function parseDeepLink(text: string): DeepLink | null {
   if (!SCHEME.test(text) || !URL.canParse(text)) return null
   const url = new URL(text)

@@ -18,7 +18,7 @@ export type DeepLinks = ReturnType<typeof createDeepLinks>
 /** Brings links to the main window's page: the newest waits until the page asks, later ones are pushed. */
 export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPage, push }: Deps) {
   let pending: DeepLink | null = null
-  /** Pages that have asked and listen since. */
+  /** Pages that have asked for a link. From then on, new links are pushed to them. */
   const listening = new WeakSet<WebContents>()
 
   function listenUntilNextDocument(page: WebContents) {
@@ -28,7 +28,7 @@ export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPa
       listening.delete(page)
     }
     function navigates({ url, isMainFrame, isSameDocument }: WebContentsDidStartNavigationEventParams) {
-      // Other addresses open outside the client: the page stays, and won't ask again.
+      // Other addresses open outside the client. The page stays then, and won't ask for links again.
       if (isMainFrame && !isSameDocument && isAppPage(url)) leave()
     }
     page.on('did-start-navigation', navigates).on('render-process-gone', leave)

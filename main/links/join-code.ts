@@ -5,7 +5,7 @@ const LONGEST_TEXT = 2000
 const ROOM = /\[\[vsl:([A-Za-z\d]{4,12}):([\w-]{0,32})\]\]/
 const GATHERING = /\[\[vslg:(\d{1,18})-(\d{1,18}):\]\]/
 
-/** The code inside a text that users share; words may stand around it. */
+/** Finds the code in a text that users share. Other words may stand around it. */
 export function parseJoinCode(text: string): JoinCode | null {
   if (text.length > LONGEST_TEXT) return null
   const room = ROOM.exec(text)

@@ -12,7 +12,7 @@ export function registerUrlSchemeClient(
   } catch {
     return
   }
-  // A development run is the bare shell, which has to be told what to start. Its first argument may be a switch.
+  // In development, the program is the bare shell and needs the client's folder. `argv[1]` may be a switch instead.
   if (run.isDefaultApp) app.setAsDefaultProtocolClient(SCHEME, run.execPath, [app.getAppPath()])
   else app.setAsDefaultProtocolClient(SCHEME)
 }

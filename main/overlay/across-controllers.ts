@@ -6,7 +6,7 @@ import type { MaintenanceRelease } from './reconcile-loop'
 
 type Repair<Args extends unknown[]> = (...args: Args) => Promise<RepairResult>
 
-/** Puts a repair of the helper into a maintenance of every controller. Callers during one repair share it. */
+/** Makes a repair of the helper during which no controller runs a step. Calls during a repair share its result. */
 export function runMaintenanceAcross<Args extends unknown[]>(
   controllers: Pick<OverlayController, 'beginMaintenance'>[],
   repair: Repair<Args>,
@@ -46,7 +46,7 @@ async function releaseAll(releases: MaintenanceRelease[], result: RepairResult) 
   if (failure) throw failure.reason
 }
 
-/** At quit: every core down first, then the clean-up that ends the connection they share. */
+/** Called at quit. Stops every core first: the clean-up after that ends the connection that all of them share. */
 export async function shutdownAcross(controllers: OverlayController[], limitMs: number): Promise<void> {
   const barrier = createBarrier(controllers.length)
   await Promise.all(controllers.map((controller) => controller.shutdown(limitMs, barrier)))

@@ -13,12 +13,12 @@ import { keepsQosLock, sameOverlayTarget, traitsOf } from './target'
 
 const MOST_SECRETS = 16
 
-/** The controller as the rest of the client sees it: what can be asked of it, and not what it works with. */
+/** The part of the controller that the rest of the client may use. */
 export type RoomNetwork = Omit<OverlayController, keyof ReconcileLoop> & Pick<OverlayController, 'on' | 'off'>
 
 /**
- * Keeps one machine's room network in line with one wanted target. Here is what the rest of the client may
- * ask for; what follows from it is decided in `reconcile-step.ts`.
+ * Keeps this machine's room network in line with the wanted target. Here is what the rest of the client may call. The
+ * decisions are made in `reconcile-step.ts`.
  */
 export class OverlayController extends ReconcileLoop {
   private testingPeer = false
@@ -34,7 +34,7 @@ export class OverlayController extends ReconcileLoop {
   initialize = () => this.host.initialize()
   dispose = () => this.shutdown()
 
-  /** Records what is wanted and returns at once, with the state as the first step has left it by then. */
+  /** Records which room is wanted and begins a step. Returns at once, with the state at this moment. */
   want(target: OverlayTarget | null, retry = false): OverlayState {
     const before = this.desired
     const isBlocked =
@@ -49,7 +49,7 @@ export class OverlayController extends ReconcileLoop {
       }
       this.recordTarget(before, target, isForced)
     }
-    // An equal target replaces the old one too: its lease is fresher.
+    // An equal target replaces the old one, too, because its lease is newer.
     this.desired = target
     if (target) this.rememberSecret(target.lease.config.network_secret)
     this.ensureTimer()
@@ -65,7 +65,7 @@ export class OverlayController extends ReconcileLoop {
     if (this.secrets.size > MOST_SECRETS) this.secrets.delete([...this.secrets][0]!)
   }
 
-  /** Of the last networks: the core's log holds them long after a room was left, and no report may. */
+  /** The secrets of the last networks. The core's log contains them long after a room was left, but no report may. */
   networkSecrets = () => [...this.secrets]
 
   private startOver(target: OverlayTarget | null) {
@@ -97,7 +97,7 @@ export class OverlayController extends ReconcileLoop {
     }
   }
 
-  /** Takes the room down and waits for it. Null: it is another room, or somebody wants a room again. */
+  /** Leaves the room and waits for the end of its network. Null if another room is running or wanted by now. */
   async leave(roomId?: string): Promise<OverlayState | null> {
     const concerned = this.desired?.roomId ?? this.state.roomId
     if (roomId !== undefined && concerned !== null && concerned !== roomId) return null
@@ -138,9 +138,8 @@ export class OverlayController extends ReconcileLoop {
   }
 
   /**
-   * Takes everything down for good, without a word to the pages. With a limit it returns by then, whatever
-   * happens. Without one it throws when the core can't be stopped, and keeps trying, so that the next run
-   * finds a clean machine.
+   * Stops everything for good, without telling the pages. With `limitMs`, it returns after this time at the latest.
+   * Without it, it throws if the core can't be stopped, and goes on trying, so that the next run finds no old core.
    */
   async shutdown(limitMs?: number, barrier?: Barrier): Promise<void> {
     this.host.cancelPreparation?.()
@@ -164,7 +163,7 @@ export class OverlayController extends ReconcileLoop {
       if (keepTrying) this.ensureTimer()
       throw error
     } finally {
-      // Cleaning up ends the connection that the other controller may need to stop its core.
+      // `cleanup` ends the connection that the other controller may still need to stop its core.
       await barrier?.arrive()
       await this.host.cleanup().catch(() => {})
     }
@@ -185,7 +184,7 @@ export class OverlayController extends ReconcileLoop {
     })
   }
 
-  /** For command traces: null once the attempt is no longer the one that is wanted. */
+  /** The id of the current attempt, for command traces. Null if the target has changed since the attempt began. */
   diagnosticAttemptId(): string | null {
     const isCurrent = this.desired && this.attemptGeneration === this.targetGeneration
     return isCurrent ? this.history.currentAttemptId() : null
@@ -194,7 +193,7 @@ export class OverlayController extends ReconcileLoop {
   diagnosticEvent(kind: string, fields: Record<string, unknown> = {}) {
     this.history.event(kind, fields)
     if (kind !== 'system_resume' || !this.running) return
-    // The core has just begun to look for the others again: what it lost before the sleep doesn't count.
+    // After a sleep, the core has just begun to look for its peers again. Its time limits start anew.
     this.running.statusUnknownAt = null
     this.running.disconnectedAt = null
     this.running.rungStartedAt = this.now()
@@ -215,7 +214,7 @@ export class OverlayController extends ReconcileLoop {
     return parseRelayEndpoints(this.desired?.lease.transport.ladder.flatMap((rung) => rung.peers) ?? [])
   }
 
-  /** A network that is still being taken down writes into the new history, where nothing names its room any more. */
+  /** Begins a new history. A network that is still stopping writes into it, too, but can't name its room there. */
   forgetHistory() {
     this.history = new OverlayHistory(this.clock)
   }

@@ -12,9 +12,9 @@ interface Deps<Progress extends unknown[]> {
   host: OverlayHost & CoreHost & { repairService: (...progress: Progress) => Promise<RepairResult> }
   resourceDir: () => string
   platform: NodeJS.Platform
-  /** Components that a virus scanner took away can be restored online. */
+  /** Whether components that a virus scanner has removed can be downloaded. */
   canRestoreComponents: boolean
-  /** Offers leases of the provider `mock` a backend that builds no network. */
+  /** Whether there is a backend for leases of the provider `mock`. It builds no network. */
   withMock: boolean
 }
 
@@ -23,7 +23,7 @@ const hasLocalVirtualIp = (ip: string) =>
     addresses?.some(({ family, address }) => family === 'IPv4' && address === ip),
   )
 
-/** The room's network and that of the isolated test. They share the helper, never their state. */
+/** Creates the room's network and that of the isolated network test. They share the helper, but no state. */
 export function createOverlays<Progress extends unknown[]>(deps: Deps<Progress>) {
   const { host, resourceDir, platform, canRestoreComponents: canRepair } = deps
   const clock = systemClock
@@ -39,11 +39,11 @@ export function createOverlays<Progress extends unknown[]>(deps: Deps<Progress>)
   return {
     roomOverlay: roomOverlay as RoomNetwork,
     networkTestOverlay: networkTestOverlay as RoomNetwork,
-    /** The repair of the helper, with no core running on the service that is being replaced. */
+    /** Repairs the helper. No core starts or stops meanwhile. Unless the user cancels, all cores restart after it. */
     runHelperRepair: hasService ? runMaintenanceAcross(both, host.repairService) : host.repairService,
-    /** The attempt that a command trace belongs to. */
+    /** The id of the attempt to which a command trace belongs. */
     attemptId: () => roomOverlay.diagnosticAttemptId() ?? networkTestOverlay.diagnosticAttemptId(),
-    /** At quit; returns by the limit, whatever happens. */
+    /** Called at quit. Returns after `limitMs` at the latest. */
     shutdown: (limitMs: number) => shutdownAcross(both, limitMs),
   }
 }

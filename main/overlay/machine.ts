@@ -29,8 +29,8 @@ export const backoffDelay = (failures: number) =>
   Math.min(FIRST_RETRY_MS * 2 ** Math.max(failures - 3, 0), LONGEST_RETRY_MS)
 
 /**
- * What one room network knows, and the few moves that every part of it shares. The reconcile step and its
- * helpers work on this; `OverlayController` adds what the rest of the client may ask for.
+ * The state of one room network, and the actions that all its parts use. The reconcile step and its helpers work on
+ * this. `OverlayController` adds what the rest of the client may call.
  */
 export class OverlayMachine extends EventEmitter<OverlayEvents> {
   readonly backends: ReadonlyMap<string, OverlayBackend>
@@ -38,13 +38,13 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
 
   desired: OverlayTarget | null = null
   running: RunningCore | null = null
-  /** Its start or stop is under way or failed, so a teardown has to stop it (again). */
+  /** A backend whose start or stop is running or has failed. `teardown` must stop it, if necessary again. */
   startingBackend: OverlayBackend | null = null
   state: OverlayState = { ...initialOverlayState }
 
-  /** Id of the helper repair that keeps all steps out. */
+  /** The id of the helper repair that is running. No step runs during a repair. */
   maintenance: string | null = null
-  /** Moves whenever running work may no longer be wanted: whoever waits compares it afterwards. */
+  /** Rises whenever running work may no longer be wanted. After each wait, that work checks `watchGeneration`. */
   targetGeneration = 0
   attemptGeneration = -1
   attemptStartedAt = 0
@@ -52,7 +52,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
   /** No start before this time. */
   notBefore = 0
   retryFailures = 0
-  /** A forced retry asks the next step to restart the core. */
+  /** Set by a forced retry. The next step then restarts the core. */
   restartRequested = false
   /** Starting waits until the core's files are back. */
   blockedByMissingBackend = false
@@ -72,10 +72,10 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
 
   /** The peer that the page chose for quality probes. */
   qualityAnchor: { roomId: string; ip: string } | null = null
-  /** Keeps the room on its TCP relay after UDP proved lossy. */
+  /** Keeps the room on its TCP relay for a while, after UDP has lost too many packets. */
   qosFallbackLock: { roomId: string; until: number } | null = null
 
-  /** What stops the timer that runs the steps, while there is one. */
+  /** Stops the timer that runs the steps. Null while there is none. */
   protected timer: (() => void) | null = null
 
   constructor(
@@ -93,7 +93,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     return Math.round(this.clock.now())
   }
 
-  /** Taken before a wait; tells after it whether target, retry and maintenance are still as they were. */
+  /** Called before a wait. The returned function tells after it whether the same work is still wanted. */
   watchGeneration(): () => boolean {
     const generation = this.targetGeneration
     return () => generation === this.targetGeneration
@@ -106,7 +106,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     this.emit('state', next)
   }
 
-  /** Publishes these in place of earlier ones that say the same. */
+  /** Publishes findings. They replace earlier ones with the same codes. */
   addFindings(findings: OverlayFinding[]) {
     const codes = new Set(findings.map((finding) => finding.code))
     const others = this.state.diagnostics.filter((finding) => !codes.has(finding.code))
@@ -136,25 +136,25 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     try {
       this.emit('diagnostic-quality', record)
     } catch (error) {
-      // Evidence that can't be kept is no failure of the network.
+      // If a listener can't store the record, the network must go on all the same.
       console.warn('[overlay] diagnostic-quality listener failed', error)
     }
   }
 
-  /** The same fact for the history and for those who follow along. */
+  /** Writes an event to the history, and sends it to the listeners of `trace`. */
   note(name: string, data: Record<string, unknown>) {
     this.history.event(name, data)
     this.trace(name, data)
   }
 
-  /** A stop may take long, and a repair may follow it: a wanted room whose core is gone must not pass for online. */
+  /** Shows a wanted room as connecting once its core is gone. The stop, or a repair after it, may take long. */
   protected admitCoreGone() {
     const { phase } = this.state
     if (this.desired && !this.running && (phase === 'online' || phase === 'degraded'))
       this.update({ ...coreGone, phase: 'connecting' })
   }
 
-  /** Stops the core, or what a failed start or stop left of one. Throws when that can't be confirmed. */
+  /** Stops the core, or what is left of a failed start or stop. Throws if the stop can't be confirmed. */
   async teardown() {
     const backend = this.running?.backend ?? this.startingBackend
     if (!backend) return
@@ -178,7 +178,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     this.notBefore = this.now() + backoffDelay(this.retryFailures)
   }
 
-  /** The next step may start a core, whatever held it back. */
+  /** Removes everything that keeps the next step from starting a core. */
   liftPauses() {
     this.notBefore = 0
     this.retryFailures = 0

@@ -14,7 +14,7 @@ interface OverlayInfoDeps {
   recordProbeFailure: (probe: string, error: unknown) => void
 }
 
-/** Which network components this machine has; asked anew each time, since a repair may change them. */
+/** Returns which network components this machine has. Nothing is cached, because a repair may change them. */
 export async function overlayInfo(deps: OverlayInfoDeps): Promise<OverlayInfo> {
   const { host, platform, run, recordProbeFailure } = deps
   const core = componentPath(deps.resourceDir(), platform, 'vostrala-netcore')

@@ -8,18 +8,18 @@ import { coreGone } from './running-core'
 
 const STEP_EVERY_MS = 2_000
 
-/** Ends a maintenance; with a barrier, no step runs before every core behind it is down. */
+/** Ends a maintenance. With `barrier`, no step runs before the cores of all controllers are stopped. */
 export type MaintenanceRelease = (result: RepairResult, barrier?: Barrier) => Promise<void>
 
 /** Runs the steps: never two at a time, and none while the helper is repaired. */
 export class ReconcileLoop extends OverlayMachine {
   protected busy = false
-  /** The step under way as it is: it may reject. */
+  /** The running step. It rejects if the step fails. */
   protected inFlight: Promise<void> | null = null
-  /** The same step for those who only wait for its end. */
+  /** The end of the running step. It never rejects. */
   protected guarded: Promise<void> = Promise.resolve()
 
-  /** Runs one step, or joins the one under way. A step that throws becomes a state, not a rejection. */
+  /** Runs one step, or waits for the running one. It never rejects: a failure becomes part of the state. */
   reconcile(): Promise<void> {
     if (this.maintenance || this.busy) return this.guarded
     this.busy = true
@@ -38,13 +38,13 @@ export class ReconcileLoop extends OverlayMachine {
       this.busy = false
       this.inFlight = null
     }
-    // Something changed while the step ran: don't let it wait for the next tick.
+    // Something has changed during the step, so the next one must not wait for the timer.
     if (!isCurrent() && this.timer) void this.reconcile()
   }
 
   private publishFailure(error: unknown) {
     const message = messageOf(error)
-    // A core that can't be stopped fails every step alike; once is enough.
+    // If a core can't be stopped, every step fails in the same way. This is reported only once.
     if (this.state.errorClass === 'internal' && this.state.error === message) return
     console.error('[overlay] step failed', error)
     const core = this.running ? {} : coreGone
@@ -76,7 +76,7 @@ export class ReconcileLoop extends OverlayMachine {
       try {
         if (!result.cancelled) await this.teardown()
       } finally {
-        // The others wait here for this one, whatever became of its core.
+        // The other controllers wait here for this one, even if its core couldn't be stopped.
         await barrier?.arrive()
         this.endMaintenance(id, result)
       }
@@ -88,7 +88,7 @@ export class ReconcileLoop extends OverlayMachine {
     this.history.event('maintenance_finished', { maintenance_id: id, operation_id: operationId, result })
     this.maintenance = null
     this.liftPauses()
-    // The next try must not show what the repair has mended.
+    // The next try must not show problems that the repair has solved.
     if (ok) this.update({ diagnostics: [] })
     resetStatusRecovery(this)
     if (this.timer) void this.reconcile()

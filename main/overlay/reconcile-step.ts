@@ -11,27 +11,27 @@ import type { RunningCore } from './running-core'
 import { changedTraits, traitsOf } from './target'
 
 const TRANSPORT_GRACE_MS = 10_000
-/** Everybody else's game hangs on the host's connection, so it is given longer to come back. */
+/** All players depend on the host's connection, so it gets more time to come back. */
 const HOST_TRANSPORT_GRACE_MS = 30_000
 
 /*
  * The state machine. One step runs at a time, every 2 s and after every change of target. It moves the room network
- * from what is towards what is wanted; each function below is one of its decisions.
+ * from its current state towards the wanted one. Each function below makes one of its decisions.
  *
- *   phase             leaves it when
+ *   phase             ends when                                         → next phase
  *   off               a room is wanted                                  → preparing
  *   preparing         backend and machine are ready                     → connecting
- *                     something is in the way                           → failed
+ *                     something prevents the start                      → failed
  *   connecting        a peer is reached                                 → online, or degraded on a later rung
  *                     the rung's time is over                           → connecting on the next rung, else failed
  *   online, degraded  the transport stays away, or the core exited      → connecting
  *                     UDP loses too much                                → degraded
- *   failed            its pause is over and no block holds it           → preparing
+ *   failed            its pause is over and nothing blocks the start    → preparing
  *   any with a core   the status was unreadable for 30 s                → unknown; 30 s later a new start
  *   any               no room is wanted and everything is down          → off
  *
- * After every wait the world may want something else, so whoever waited asks `watchGeneration` before the next move.
- * A step that was overtaken just ends; the next one follows at once.
+ * Another target may be wanted after every wait. So each function that has waited checks `watchGeneration` before it
+ * goes on. If the target has changed, the step ends, and the next one follows at once.
  */
 export async function reconcileStep(overlay: OverlayMachine): Promise<void> {
   const target = overlay.desired
@@ -82,7 +82,7 @@ async function startWhenAllowed(overlay: OverlayMachine, target: OverlayTarget) 
   else await startInitialRung(overlay, target)
 }
 
-/** Looks whether the user has removed what was in the way; nothing else tells. */
+/** Checks whether the user has removed what prevents the start. No event reports this, so every step checks it. */
 async function liftBlocks(overlay: OverlayMachine, target: OverlayTarget): Promise<boolean> {
   const isCurrent = overlay.watchGeneration()
   if (overlay.blockedBySystemApproval) {
@@ -150,7 +150,7 @@ async function watchCore(overlay: OverlayMachine, target: OverlayTarget, core: R
 const hasTransport = (sample: CoreSample | null) =>
   sample?.transportConnected ?? (sample?.peers.length ?? 0) > 0
 
-/** The rung's clock doesn't run while nobody can see whether it connects. */
+/** Extends the rung's time by the time for which the core's status was unreadable. */
 function noteReadableStatus(core: RunningCore, now: number) {
   if (core.statusUnknownAt === null) return
   core.rungStartedAt += now - core.statusUnknownAt

@@ -14,13 +14,13 @@ function parseEndpoint(text: string): RelayEndpoint | null {
   const transport = url.protocol.slice(0, -1)
   if (transport !== 'tcp' && transport !== 'udp' && transport !== 'ws' && transport !== 'wss') return null
   const host = url.hostname.replace(/^\[(.*)\]$/, '$1')
-  // The parser swallows a port that is the web scheme's own, even where the text names it.
+  // `URL` drops the port if it is the default of `ws` or `wss`, even if the text names it.
   const port = Number(url.port || (/^[^/]*\/\/[^/?#]*:(80|443)(?:[/?#]|$)/.exec(text)?.[1] ?? 0))
   if (!/^[a-z0-9.:-]{1,253}$/i.test(host) || port < 1) return null
   return { transport, host, port }
 }
 
-/** The relays that a lease names: a few different ones, whatever the list holds. */
+/** Returns the first few different relays of a lease. Addresses that can't be probed are skipped. */
 export function parseRelayEndpoints(urls: string[]): RelayEndpoint[] {
   const endpoints = new Map<string, RelayEndpoint>()
   for (const url of urls.slice(0, MOST_URLS)) {

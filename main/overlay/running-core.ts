@@ -8,7 +8,7 @@ export type PeerView = Map<string, Pick<OverlayPeer, 'link' | 'entry'> & { name:
 
 /** The rung that a core uses right now; hot swaps change it without a restart. */
 export interface RungInUse {
-  /** Its place in the effective ladder. */
+  /** The rung's index in `effectiveLadder`. */
   rung: number
   rungName: string
   rungProto: string
@@ -17,7 +17,7 @@ export interface RungInUse {
   rungPeers: string[]
 }
 
-/** A core whose start was confirmed and that still stands. The traits are those it was started for. */
+/** A core that was started and isn't stopped yet. Its traits are those of the target for which it was started. */
 export interface RunningCore extends TargetTraits, RungInUse {
   backend: OverlayBackend
   configKey: string
@@ -26,11 +26,11 @@ export interface RunningCore extends TargetTraits, RungInUse {
   statusUnknownAt: number | null
   /** Since when the transport is lost while the room still counts as online. */
   disconnectedAt: number | null
-  /** The virtual address was bound at least once. */
+  /** True once the virtual address was bound to a local interface. */
   localReady: boolean
   online: boolean
   onlineAt: number | null
-  /** For the traffic rates. */
+  /** The traffic rates are calculated from this. */
   lastSample: { at: number; rx: number; tx: number } | null
   latency: PeerLatencySettler
   nicSettled: boolean
@@ -79,7 +79,7 @@ export const newRunningCore = (
   qosHotSwapFailures: 0,
 })
 
-/** The part of the state that only a core can vouch for, for when none can. */
+/** Resets the part of the state that only a running core can know. */
 export const nothingMeasured = {
   virtualIp: null,
   peers: [],

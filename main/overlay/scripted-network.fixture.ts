@@ -4,7 +4,7 @@ import type { OverlayHost } from '../helper'
 import type { Clock } from '../system/clock'
 import type { CoreSample, OverlayBackend } from './backends/backend'
 
-/** Time passes only when told, and no step runs by itself: an hour is over as soon as its work is done. */
+/** A clock for tests. Its time only passes in `pass`, and it never runs a step by itself. */
 export class ManualClock implements Clock {
   private time = 1_000_000
   private readonly alarms = new Set<{ at: number; run: () => void }>()
@@ -39,7 +39,7 @@ export class ScriptedBackend implements OverlayBackend {
   swaps: { add: string[]; remove: string[] }[] = []
   peers: CoreSample['peers'] = [teammate]
 
-  /** Each may be replaced: what a rung reaches, how starting and stopping go, which findings a probe has. */
+  /** Tests replace these functions: whether a rung connects, what happens at a start and a stop, what a probe finds. */
   reaches = (_rung: LadderRung) => true
   onStart = async () => {}
   onStop = async () => {}

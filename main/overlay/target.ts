@@ -1,6 +1,6 @@
 import type { OverlayTarget, TransportProto } from '../../bridge'
 
-/** What makes a target another one. Everything else of a lease may change under a running core. */
+/** If one of these changes, it is another target. Everything else in a lease may change under a running core. */
 export interface TargetTraits {
   roomId: string
   provider: string
@@ -21,7 +21,7 @@ export const traitsOf = ({ roomId, lease, ...choices }: OverlayTarget): TargetTr
   customArgs: choices.customArgs?.trim() ?? '',
 })
 
-/** The names of the traits in which a core (or a target) differs from what is wanted. */
+/** Returns the names of the traits in which a core (or a target) differs from the wanted target. */
 export function changedTraits(before: TargetTraits, wanted: TargetTraits): (keyof TargetTraits)[] {
   return (Object.keys(wanted) as (keyof TargetTraits)[]).filter((trait) => before[trait] !== wanted[trait])
 }
@@ -31,7 +31,7 @@ export function sameOverlayTarget(a: OverlayTarget | null, b: OverlayTarget | nu
   return changedTraits(traitsOf(a), traitsOf(b)).length === 0
 }
 
-/** A room's lock on its TCP relay holds while the lease forces a relay and the user leaves the transport to it. */
+/** Whether a room stays on its TCP relay: while the lease forces a relay and the user hasn't chosen a transport. */
 export function keepsQosLock(target: OverlayTarget | null, lockedRoomId: string | undefined): boolean {
   if (!target) return false
   const { roomId, forcedRelay, transportProto } = traitsOf(target)

@@ -4,7 +4,7 @@ import type { OverlayHost } from '../helper'
 import { OverlayController } from './controller'
 import { roomTarget, ScriptedBackend, willingHost } from './scripted-network.fixture'
 
-/** For every test of the file: time passes by `seconds`, and the failures that it provokes stay out of the output. */
+/** Called once in a test file. Time only passes in `seconds`, and expected failures don't appear in the output. */
 export function useFakeTime() {
   beforeEach(() => {
     vi.useFakeTimers({ now: new Date('2026-05-01T12:00:00Z') })
@@ -19,7 +19,7 @@ export function useFakeTime() {
 
 export const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000)
 
-/** A controller on a scripted core, and all that it tells. */
+/** Creates a controller with a scripted core, and records all that it reports. */
 export function network(changes: Partial<OverlayHost> = {}) {
   const core = new ScriptedBackend()
   const host = { ...willingHost(), ...changes }

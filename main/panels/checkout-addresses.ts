@@ -27,7 +27,7 @@ function productCode(url: URL): unknown {
   }
 }
 
-/** The address back when it is a signed request for the gateway's payment page; anything else is refused. */
+/** Returns the address if it is a signed request for the gateway's payment page. Refuses any other. */
 export function isAlipayGatewayUrl(value: string): string {
   const url = isAlipayNavigationUrl(value) ? new URL(value) : null
   const isPayment =
@@ -43,7 +43,7 @@ export function isAlipayGatewayUrl(value: string): string {
 export const readCheckoutUrl = (value: unknown): string =>
   isText(value) ? isAlipayGatewayUrl(value) : refuse('支付页面地址无效')
 
-/** Whether the checkout is sending the browser back to the platform, for the order that it was opened for. */
+/** Whether an address leads from the checkout back to the platform, with the receipt of the same order. */
 export function matchPaymentReturn(value: string, checkoutUrl: string): boolean {
   const candidate = parse(value)
   const expected = parse(parse(checkoutUrl)?.searchParams.get('return_url') ?? null)

@@ -16,7 +16,7 @@ const FRAME: ForeignWindowOptions = {
   height: 780,
   minWidth: 800,
   minHeight: 600,
-  // Kept in memory alone: nobody's payment login outlives the client.
+  // Without the prefix `persist:`, cookies are kept in memory only, so no payment login outlives the client.
   partition: 'alipay-checkout',
 }
 
@@ -63,7 +63,7 @@ export function createCheckoutWindows({ electron, mainWindow, openDeepLink }: De
       try {
         await loadFirstPage(window, checkoutUrl)
       } catch {
-        // Coming back from the payment ends a load that was still running, and so does closing the window.
+        // The load also fails if the user has paid and returns, or closes the window. This is no error.
         if (window.isDestroyed() || !windows.holds(orderNo, window)) return
         windows.close(orderNo)
         refuse('支付宝收银台加载失败，请重新打开')

@@ -1,6 +1,6 @@
 import type { BrowserWindow, Screen } from 'electron'
 
-/** The shell's number for a load that something else ended. */
+/** The shell's error code for a load that was aborted, for example by the next one. */
 export const ABORTED = -3
 
 export interface ForeignWindowOptions {
@@ -18,7 +18,7 @@ export interface WindowShell {
   screen: Pick<Screen, 'getDisplayMatching'>
 }
 
-/** Over the main window, and not beyond the display: nobody could reach a title bar above its edge. */
+/** Places a window over the main window, but inside the display: otherwise its title bar could be out of reach. */
 function placeOver(main: BrowserWindow, { width, height }: ForeignWindowOptions, { screen }: WindowShell) {
   const below = main.getBounds()
   const { workArea: area } = screen.getDisplayMatching(below)
@@ -54,12 +54,12 @@ export function openForeignWindow(
   session.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
   session.setPermissionCheckHandler(() => false)
   window.on('page-title-updated', (event) => event.preventDefault())
-  // A page that wants to keep its visitor would hold the window open without a word, even after signing out.
+  // Otherwise a page that asks its visitor to stay could keep the window open, even after the user has signed out.
   window.webContents.on('will-prevent-unload', (event) => event.preventDefault())
   return window
 }
 
-/** Waits for a window's first page. One that is there and sends its visitor on at once has not failed. */
+/** Waits for a window's first page. If the page redirects before it is complete, the load counts as successful. */
 export async function loadFirstPage(window: BrowserWindow, url: string) {
   let isThere = false
   window.webContents.once('did-navigate', () => (isThere = true))

@@ -6,7 +6,7 @@ import type { ForeignWindowOptions } from './foreign-window'
 
 const LONGEST_TITLE = 60
 
-/** What differs between the partner's panel for a host and the panel of the game that runs on it. */
+/** The differences between the partner's panel for a host and the panel of the game that runs on it. */
 export interface PanelKind {
   isAllowed: (url: URL) => boolean
   notAllowed: string

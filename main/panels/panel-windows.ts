@@ -13,7 +13,7 @@ interface Deps {
 
 export type PanelWindows = ReturnType<typeof createPanelWindows>
 
-/** A window that stays with the partner; everything else opens in the system's browser. */
+/** Creates a window that shows only the partner's pages. All other addresses open in the system's browser. */
 function createExternalPanelWindow(
   { electron, mainWindow }: Deps,
   kind: PanelKind,
@@ -31,7 +31,7 @@ function createExternalPanelWindow(
   }
 
   contents.setWindowOpenHandler(({ url }) => {
-    // What fails to load is logged below.
+    // A failed load is logged below.
     if (allows(kind, url)) window.loadURL(url).catch(() => {})
     else openOutside(url)
     return { action: 'deny' }
@@ -61,7 +61,7 @@ export function createPanelWindows(deps: Deps) {
       try {
         await loadFirstPage(window, request.url)
       } catch (error) {
-        // An empty window would stay, and the next try would only bring that one to the front.
+        // Otherwise an empty window would stay, and the next try would only bring it to the front.
         if (!window.isDestroyed()) window.close()
         throw kind.notLoaded ? new Error(kind.notLoaded) : error
       }

@@ -30,7 +30,7 @@ class FakeWindow extends EventEmitter {
   fail(errno: number) {
     this.settle.reject(Object.assign(new Error(`load failed (${errno})`), { errno }))
   }
-  /** True when the window may go there. A cancelled first load fails, as in the shell. */
+  /** Navigates the page. Returns whether the window allows this. If not, the first load fails, as in the shell. */
   navigate(url: string, name = 'will-navigate') {
     const event = { url, isMainFrame: true, preventDefault: vi.fn() }
     this.webContents.emit(name, event)

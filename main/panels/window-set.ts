@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
 
-/** Windows that each belong to one thing, at most one to each. A window that is closing no longer counts. */
+/** Holds at most one window for each key, such as an order number. A window that is closing no longer counts. */
 export function createWindowSet<Key>() {
   const windows = new Map<Key, BrowserWindow>()
   const holds = (key: Key, window: BrowserWindow) => windows.get(key) === window
@@ -12,7 +12,7 @@ export function createWindowSet<Key>() {
       windows.set(key, window)
       const forget = () => void (holds(key, window) && windows.delete(key))
       window.on('close', forget)
-      // A window that is destroyed is never asked to close.
+      // A window that is destroyed emits `closed`, but not `close`.
       window.on('closed', forget)
     },
 

@@ -4,7 +4,7 @@ import { refuse, type IpcRegistry } from '../ipc/registry'
 import { readGivenAccount } from './read'
 import type { PreferencesStore } from './store'
 
-/** `changed` hears of every patch, so that windows outside the page follow what it changed. */
+/** `changed` is called after each change by the page, so that the other windows can follow it. */
 export function servePreferenceChannels(
   registry: IpcRegistry,
   preferences: PreferencesStore,
@@ -14,9 +14,9 @@ export function servePreferenceChannels(
   registry.handle('prefs:set', {
     from: 'main-frame',
     read: (value) => {
-      // These two change only by picking a game and by the launch switch.
+      // A page can't change these two. They are set by picking a game's program and by a switch at the client's start.
       const { gamePaths: _paths, updateChannel: _channel, ...patch } = isRecord(value) ? value : {}
-      // Refused whole: a list without the entry that can't be read would remove somebody's account.
+      // One invalid entry refuses the whole list. If it were only left out, a saved account would be removed.
       if (Array.isArray(patch.accounts))
         patch.accounts = patch.accounts.map((entry) => readGivenAccount(entry) ?? refuse('账号不合法'))
       return [patch]

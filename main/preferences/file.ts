@@ -3,12 +3,12 @@ import { isRecord } from '../ipc/read'
 import { errorCodeOf } from '../system/error-code'
 import { readTextSync, renameOverSync, type Patience } from '../system/locked-files'
 
-/** Waiting mends neither a file of another user nor a folder of this name. */
+/** Errors that don't end by waiting: the file belongs to another user, or is a folder. */
 const lastingCodes: unknown[] = ['EACCES', 'EISDIR']
 
 /**
- * What the file holds; nothing where it is missing, or was damaged and has been set aside. Throws while it can neither
- * be read nor set aside: it may hold every saved account, and must not be written over.
+ * Returns the content of the file. It is empty if the file is missing, or if it was damaged and has been renamed.
+ * Throws if the file can neither be read nor renamed: it may hold all saved accounts, so it must not be overwritten.
  */
 export function readPreferencesFile(file: string, patience: Patience): Record<string, unknown> {
   try {
@@ -19,9 +19,9 @@ export function readPreferencesFile(file: string, patience: Patience): Record<st
     if (code === 'ENOENT') return {}
     if (!(error instanceof SyntaxError) && !lastingCodes.includes(code)) throw error
   }
-  // Somebody may still want to repair it.
+  // The damaged file is kept, because somebody may want to repair it.
   renameOverSync(file, path.join(path.dirname(file), 'preferences.unreadable.json'), patience)
-  // Without the parser's words: they quote the file, and an old one holds tokens in the open.
+  // The parser's message isn't logged: it quotes the file, and an old file contains tokens that aren't encrypted.
   console.warn('[preferences] 设置文件无法读取，已另存并恢复默认设置')
   return {}
 }

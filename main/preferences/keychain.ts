@@ -3,7 +3,7 @@ import { isText } from '../ipc/read'
 
 export type Keychain = ReturnType<typeof createKeychain>
 
-/** Seals secrets for the disk with the system's keychain. */
+/** Seals secrets for the disk: encrypts them with the system's keychain. */
 export function createKeychain(
   storage: Pick<SafeStorage, 'isEncryptionAvailable' | 'encryptString' | 'decryptString'>,
 ) {
@@ -18,7 +18,7 @@ export function createKeychain(
   return {
     available,
 
-    /** Null where the keychain can't be had: a secret is never written in the open. */
+    /** Returns null if the keychain isn't available, because a secret is never written without encryption. */
     seal(secret: string): string | null {
       try {
         return available() ? storage.encryptString(secret).toString('base64') : null

@@ -12,7 +12,7 @@ function reset(file: Record<string, unknown>, path: string) {
   else if (isRecord(file[top])) delete file[top][member]
 }
 
-/** Brings settings back to their defaults where an update asks for it; true when anything was due. */
+/** Resets settings for which an update has brought a migration. Returns true if there was any. */
 export function migratePreferences(
   file: Record<string, unknown>,
   migrations: PreferenceMigration[] = preferenceMigrations,

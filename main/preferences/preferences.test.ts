@@ -34,14 +34,14 @@ function reversed(bytes: Buffer) {
 const file = () => path.join(folder, 'preferences.json')
 let running: PreferencesStore | undefined
 
-/** Gives the file that the client leaves. */
+/** Quits the client and returns the text of its preferences file. */
 function quit() {
   running?.flushPreferences()
   running = undefined
   return readFileSync(file(), 'utf8')
 }
 
-/** The client as it starts, with what the last one left on the disk. */
+/** Starts a client with the files that the previous one has left. */
 function start() {
   running?.flushPreferences()
   running = createPreferencesStore({
@@ -247,7 +247,7 @@ test('settings that make no sense take their defaults, the others stay', () => {
 test('a client that dies while it saves leaves the old file whole, and nothing that piles up', () => {
   start().savePreferences({ skippedVersion: 'old' })
   const before = quit()
-  // A second name for the old bytes: a write in place would show through it.
+  // A hard link to the old file. It would show if the client wrote into that file instead of a new one.
   const old = path.join(folder, 'old')
   linkSync(file(), old)
   writeFileSync(`${file()}.tmp`, 'half a fi')

@@ -3,7 +3,7 @@ import { normalizeNotificationPrefs } from '../../bridge/records/preferences'
 import { isRecord, isText } from '../ipc/read'
 
 export interface WindowState {
-  /** Of the window when it is neither maximised nor minimised. */
+  /** The place that the window has when it is neither maximised nor minimised. */
   bounds: { x: number; y: number; width: number; height: number }
   maximized: boolean
 }
@@ -55,10 +55,10 @@ function readGamePaths(value: unknown): Record<string, string> {
   )
 }
 
-/** Reads a stored secret: the sealed form where it opens, else the plain form of installations without a keychain. */
+/** Reads a stored secret: the sealed form if it can be opened, else the plain form that old versions have written. */
 type SecretReader = (sealed: unknown, plain: unknown) => string | null
 
-/** A name or a picture that the platform left out is no reason to lose the sign-in. */
+/** Reads an account's profile. A missing name or picture must not cost the user the sign-in. Null without an id. */
 export function readProfile({ id, nickname, avatar_url }: Record<string, unknown>) {
   if (!Number.isSafeInteger(id)) return null
   return {
@@ -75,14 +75,14 @@ function readAccount(entry: unknown, secret: SecretReader): SavedAccount | null 
   return profile && token ? { ...profile, token } : null
 }
 
-/** An entry of the page's list, with whatever else the page put into it. */
+/** Reads an account of the page's list and keeps its other fields. Null if the account isn't valid. */
 export function readGivenAccount(entry: unknown): SavedAccount | null {
   if (!isRecord(entry) || !isText(entry.token) || entry.token === '') return null
   const profile = readProfile(entry)
   return profile && { ...entry, ...profile, token: entry.token }
 }
 
-/** Everything that a preferences file says, with the default for whatever it says wrongly or not at all. */
+/** Reads the content of a preferences file. Missing and invalid values get their defaults. */
 export function readPreferences(file: Record<string, unknown>, secret: SecretReader) {
   const preferences: Preferences = {
     notifications: normalizeNotificationPrefs(file.notifications),

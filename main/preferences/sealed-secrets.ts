@@ -9,13 +9,13 @@ interface SealedAccount extends Omit<SavedAccount, 'token'> {
 }
 
 /**
- * The secrets in the form in which the file last held them. A keychain may refuse today and answer tomorrow, so that
- * form is written back wherever no new one can be had. An account that could not be opened lives only here: the page
- * doesn't know it, and its absence from the page's list doesn't remove it.
+ * Keeps the secrets in the sealed form in which the file last held them. If the keychain refuses to seal a secret, its
+ * old sealed form is written back, because the keychain may work again tomorrow. An account that couldn't be opened is
+ * known only here. The page's list doesn't contain it, but this doesn't remove it.
  */
 export function createSealedSecrets(keychain: Keychain) {
   const accounts = new Map<number, SealedAccount>()
-  // The file may be read only after these were given up, and must not bring them back.
+  // Accounts that were removed in this run. If the file is read only after that, it must not bring them back.
   const removedIds = new Set<number>()
   let isTokenReplaced = false
   let tokenEnc: string | undefined
@@ -67,13 +67,13 @@ export function createSealedSecrets(keychain: Keychain) {
       accounts.delete(id)
     },
 
-    /** The file's members for this sign-in state. */
+    /** Returns the fields of the file that hold the current token and the accounts. */
     sealAll({ token, accounts: listed }: Preferences, onlineResume: ReadonlyMap<number, string>) {
       wasRefused = false
       const entries = listed.map((account) => sealAccount(account, onlineResume.get(account.id)))
       const unopened = [...accounts.values()].filter(({ id }) => !listed.some((account) => account.id === id))
       tokenEnc = seal(token) ?? tokenEnc
-      // A saved account that is chosen while the keychain refuses has its sealed token already.
+      // If the keychain refuses, the token may still belong to a saved account, whose entry holds it in sealed form.
       const current = tokenEnc ?? entries[listed.findIndex((account) => account.token === token)]?.tokenEnc
       if (token && !current) console.warn('[preferences] 系统钥匙串不可用，登录状态只在本次运行中保留')
       return { tokenEnc: current ?? null, accounts: [...entries, ...unopened] }

@@ -22,14 +22,14 @@ import { createSealedSecrets } from './sealed-secrets'
 const SAVE_DELAY = 1000
 
 interface Deps {
-  /** The user-data directory; asked at the first load, when the shell has settled it. */
+  /** Returns the user-data directory. Called at the first load, when the shell has set the directory. */
   directory: () => string
   keychain: Keychain
-  /** Called with the accounts that are still saved, whenever that list was set. */
+  /** Called with the ids of all saved accounts, whenever the list was set. */
   onAccountsSaved: (ids: number[]) => void
 }
 
-/** What the file holds as it is; typed whole, since a setting that is missing there would be lost at the next start. */
+/** The settings that the file holds unsealed. With this type, `toFile` doesn't compile if it forgets one of them. */
 type PlainSettings = Omit<Preferences, 'token' | 'accounts'>
 
 interface Held {
@@ -53,7 +53,7 @@ export type PreferencesStore = ReturnType<typeof createPreferencesStore>
  */
 export function createPreferencesStore({ directory, keychain, onAccountsSaved }: Deps) {
   let held: Held | null = null
-  /** While the file could not be read, the client runs on defaults: these are the changes made to them since. */
+  /** Null if the file could be read. Otherwise the client has begun with defaults, and these are the changes since. */
   let changesSinceUnread: Partial<Preferences> | null = null
   const secrets = createSealedSecrets(keychain)
   const filePath = () => path.join(directory(), 'preferences.json')
@@ -90,12 +90,12 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
     return held
   }
 
-  /** Puts this run's changes on top of a file that could not be read at the start. Throws while it still can't. */
+  /** Adds the changes of this run to a file that couldn't be read at the start. Throws if it still can't be read. */
   function catchUp(state: Held, changes: Partial<Preferences>, patience: Patience) {
     const file = readPreferencesFile(filePath(), patience)
     migratePreferences(file)
     const stored = fromFile(file)
-    // The page goes on with the sign-in state that it was given; the file's accounts stay sealed until the next start.
+    // The page keeps the sign-in state that it already has. The file's accounts stay sealed until the next start.
     const { token, accounts, deviceId } = state.preferences
     state.preferences = {
       ...stored.preferences,
@@ -113,7 +113,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
   function toFile({ preferences, onlineResume, windowState, voiceWidgetPosition, appliedMigrations }: Held) {
     const { tokenEnc, accounts } = secrets.sealAll(preferences, onlineResume)
-    // Named one by one: a page's patch may have brought members that are no settings, and secrets never get here.
+    // Copied one by one, because a page's patch may contain unknown fields, and because secrets must not be copied.
     const settings: PlainSettings = {
       notifications: preferences.notifications,
       theme: preferences.theme,
@@ -148,13 +148,13 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       state.onlineResume.delete(id)
       secrets.forgetAccount(id)
     }
-    // Nobody knows yet which accounts an unread file holds.
+    // If the file hasn't been read yet, its accounts are unknown, and their caches must not be removed.
     if (!changesSinceUnread) onAccountsSaved([...new Set([...ids, ...secrets.accountIds()])])
   }
 
   function savePreferences(patch: Partial<Preferences>): Preferences {
     const state = load()
-    // The page's patches may hold a member without a value, which means as much as none.
+    // In the page's patches, a field that is undefined means the same as a missing one.
     const given: Partial<Preferences> = Object.fromEntries(
       Object.entries(patch).filter(([, value]) => value !== undefined),
     )
@@ -164,7 +164,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
     const ids = given.accounts?.map(({ id }) => id)
     if (ids) dropAccountsBut(state, ids)
-    // Null also where null is held: that may stand for a token that could not be opened.
+    // If the token is null already, null still matters: the file may hold a token that couldn't be opened.
     if ('token' in given && (!given.token || given.token !== state.preferences.token)) secrets.forgetToken()
     if (changesSinceUnread) Object.assign(changesSinceUnread, given)
     state.preferences = { ...state.preferences, ...given }
@@ -176,18 +176,18 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
     getPreferences: () => load().preferences,
     savePreferences,
 
-    /** The current token, empty when there is none, and those of the saved accounts: what no report may carry. */
+    /** Returns the current token, or an empty text, and those of all saved accounts. No report may contain them. */
     accountTokens(): string[] {
       const { token, accounts } = load().preferences
       return [token ?? '', ...accounts.map((account) => account.token)]
     },
 
-    /** What waits for its time goes to the disk now, and nobody waits for it. */
+    /** Starts to write unsaved changes now, and doesn't wait for the end. */
     savePending: saver.savePending,
 
-    /** Everything is on the disk afterwards: for the way out. */
+    /** Called at quit. Writes all unsaved changes before it returns. */
     flushPreferences() {
-      // The keychain may answer by now, and the token that the file still holds may have been revoked.
+      // The keychain may work again by now. The older token that the file still holds may have been revoked.
       if (secrets.wasRefused()) saver.saveSoon()
       saver.flushPatiently()
     },
@@ -218,7 +218,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
       saver.saveNow()
     },
 
-    /** A channel named on the command line or in the environment is kept for later starts. */
+    /** Stores the update channel that the command line or the environment names, so that later starts use it, too. */
     applyUpdateChannelSwitch(args: string[], env: NodeJS.ProcessEnv) {
       const prefix = '--update-channel='
       const given =

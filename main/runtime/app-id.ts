@@ -1,2 +1,2 @@
-/** The product's reverse-domain identifier: both systems know the installed client by it. */
+/** The application's id, by which Windows and macOS recognise the installed client. */
 export const APP_ID = 'com.vostrala.client'

@@ -1,12 +1,12 @@
-/** Which sources a client was made from; goes into diagnostic reports. */
+/** The sources from which the client was built. Diagnostic reports contain this. */
 export interface BuildInfo {
   revision: string
   builtAt: string
-  /** The sources had changes beyond that revision. */
+  /** Whether the sources had changes that weren't committed. */
   modified: boolean
 }
 
-/** The build writes this in; tests run the sources as they are. */
+/** The build fills in `BUILD_INFO`. It is missing in tests, which run the sources directly. */
 export const buildInfo: BuildInfo = import.meta.env.BUILD_INFO ?? {
   revision: '',
   builtAt: '',

@@ -1,19 +1,19 @@
 import type { CommandLine } from 'electron'
 
 /**
- * Every variable of the client's own but the two that users may set, the network that is only played, and Node's switch
- * that takes any server for the platform.
+ * The environment variables for development: all with the prefix `VSL_` but the two that users may set, the one that
+ * simulates the room network, and Node.js's own that turns off the check of server certificates.
  */
 const DEVELOPMENT =
   /^(?:VSL_(?!CLIENT_RUNTIME$|UPDATE_CHANNEL$)\w*|VOSTRALA_OVERLAY_MOCK|NODE_TLS_REJECT_UNAUTHORIZED)$/i
 
-/** Let another program drive the pages, and take any server for the platform. */
+/** Switches that let another program control the pages, or turn off the check of server certificates. */
 const DEVELOPMENT_SWITCHES = ['remote-debugging-port', 'remote-debugging-pipe', 'ignore-certificate-errors']
 
 /**
- * What is only for development shows other pages, names another helper and other files, or lets anybody answer the
- * client's requests, all under its signature and with its rights, and any program of the user can set it. An installed
- * client forgets it before anything reads it, so nobody has to ask again.
+ * Removes the settings for development. Any program of the user can set them. With them it could make the client load
+ * other pages, files or another helper, with the client's signature and rights, or answer its requests. An installed
+ * client removes them before anything reads them, so no other code has to check for them.
  */
 export function forgetDevelopmentSettings(
   env: NodeJS.ProcessEnv,

@@ -1,30 +1,30 @@
 import { unescape } from 'node:querystring'
 import { domainToUnicode } from 'node:url'
 
-/** Names that stay one step down, whatever the system makes of them: Windows reads ".. " as "..". */
+/** Whether a name can only mean an entry of its folder. Names of dots and blanks can't: Windows reads ".. " as "..". */
 const isPlainName = (name: string) => !/^[.\s]*$|[/\\\0]/.test(name)
 
-/** As in a path: "/C:/a", or "//host/share/a" for a file on another machine. */
+/** Splits an address into names as if it were the path "/C:/a", or "//host/share/a" for a file on another machine. */
 function namesOfUrl({ hostname, pathname }: URL): string[] {
   const path = hostname ? `//${domainToUnicode(hostname)}${pathname}` : pathname.replace(/^\/{3,}/, '//')
-  // Not fileURLToPath: it throws at a bare "%", which the shell leaves in the address of a folder named "100%".
+  // `fileURLToPath` would throw at a bare "%", which the shell leaves in the address of a folder named "100%".
   return path.split('/').map((name) => unescape(name))
 }
 
 const namesOfWindowsPath = (path: string) => path.replace(/^[a-z]:/i, '\\$&').split('\\')
 
 /**
- * Where below a folder a `file:` address leads, as "assets/a.js"; null when it leads anywhere else. An address with
- * a host passes only when the folder itself lies on that host's share.
+ * Returns the path of a `file:` address below a folder, such as "assets/a.js", or null if it leads anywhere else. An
+ * address with a host is only accepted if the folder itself is on a share of that host.
  */
 export function pathWithin(folder: string, address: string): string | null {
-  // The parser below drops this host, the browser keeps it.
+  // `new URL` drops the host "localhost", but the browser keeps it, so the address isn't in the folder.
   if (!URL.canParse(address) || /^file:\/\/localhost\//i.test(address)) return null
   const url = new URL(address)
   if (url.protocol !== 'file:') return null
 
   const isWindows = !folder.startsWith('/')
-  // The browser writes the drive letter in upper case and the host in lower case, however the client was started.
+  // The browser changes the letter case of the drive and the host, so the case is ignored on Windows.
   const comparable = (name = '') => (isWindows ? name.toLowerCase() : name).normalize()
   const own = isWindows ? namesOfWindowsPath(folder) : folder.split('/')
   const names = namesOfUrl(url)

@@ -1,6 +1,6 @@
 import path from 'node:path'
 
-// The build puts everything beside each other: out/main, out/bridge, out/renderer.
+// The build's output folder, which contains the folders `main`, `bridge` and `renderer`.
 const output = path.dirname(import.meta.dirname)
 
 export const mainScript = path.join(output, 'main/main.js')
@@ -20,9 +20,9 @@ export const PAGE_FILES = [
 
 export const pageFile = (page: (typeof PAGE_FILES)[number]) => path.join(pagesFolder, page)
 
-/** For the Dock, where the shell's bare binary would show its own; a packaged client carries this one. */
+/** The icon for the Dock, set only if the client isn't packaged: the Dock would then show the shell's own icon. */
 export const clientIcon = path.join(path.dirname(output), 'build/icon.png')
 
-/** Icons and native modules: packaged beside the archive, in the repository under `resources/`. */
+/** The folder of icons and native modules: beside the archive if the client is packaged, else in the repository. */
 export const clientResources = (isPackaged: boolean) =>
   isPackaged ? process.resourcesPath : path.join(path.dirname(output), 'resources')

@@ -1,15 +1,15 @@
 export type RuntimeKind = 'production' | 'preview' | 'development' | 'wandertuft'
 
-/** What this run of the client is, and where its pages come from. */
+/** The kind of client that is running, and where its pages come from. */
 export interface RuntimeProfile {
   kind: RuntimeKind
-  /** Null: the pages are loaded from files. */
+  /** The address of the pages' server. Null: the pages are loaded from files. */
   rendererUrl: string | null
 }
 
 const LOOPBACK = new Set(['localhost', '127.0.0.1', '[::1]', '::1'])
 
-/** The normalised address when it is a page server on this machine, else null. */
+/** Returns the address in its normal form if it is a server on this machine, else null. */
 export function isLoopbackUrl(value: unknown): string | null {
   if (typeof value !== 'string' || !URL.canParse(value)) return null
   const url = new URL(value)
@@ -23,9 +23,9 @@ interface Inputs {
   declared?: string
   /** The build tool's mode. */
   buildMode?: string
-  /** Where the development server of the pages listens. */
+  /** The address of the pages' development server. */
   rendererUrl?: string
-  /** The second edition's pages; this build has none. */
+  /** The address of the second edition's pages. This build never sets it. */
   wandertuftOrigin?: string
 }
 
@@ -47,7 +47,7 @@ export function resolveRuntimeProfile(inputs: Inputs): RuntimeProfile {
   return { kind: isPackaged ? 'production' : 'preview', rendererUrl: null }
 }
 
-/** Also names the user-data directory, so each kind keeps its own preferences and caches. */
+/** Returns the client's name. It also names the user-data folder, so each kind has its own preferences and caches. */
 export const runtimeAppName = (kind: RuntimeKind) =>
   kind === 'production' ? 'vostrala' : `vostrala-${kind === 'development' ? 'dev' : kind}`
 
@@ -64,7 +64,7 @@ export const instanceLockData = ({ kind, rendererUrl }: RuntimeProfile): Instanc
   ...(rendererUrl && { rendererUrl }),
 })
 
-/** The page server that a second start in development wants shown, or null. */
+/** Returns the page server that a second start in development asks for, or null if it names none. */
 export function readInstanceLockData(data: unknown): string | null {
   if (typeof data !== 'object' || data === null) return null
   const { runtime, rendererUrl } = data as Record<string, unknown>

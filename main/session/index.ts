@@ -15,15 +15,15 @@ interface Deps extends PermissionDeps {
   session: Pick<Session, 'webRequest' | 'setPermissionRequestHandler' | 'setPermissionCheckHandler'>
 }
 
-/** Rules for the session of the client's own pages. They have to stand before the first window opens. */
+/** Sets the rules for the session of the client's own pages. Must be called before the first window opens. */
 export function installSessionHooks({ session, ...deps }: Deps) {
-  // For a page from a file the policy's 'self' is every file, also one on another machine: Windows would offer that
-  // machine the user's login. The main process's `net.fetch` passes here too, so it reads its files with `node:fs`.
+  // For a page from a file, the policy's 'self' allows every file, even on another machine, to which Windows would send
+  // the user's login. This rule also applies to `net.fetch`, so the main process reads its files with `node:fs`.
   session.webRequest.onBeforeRequest({ urls: ['file://*/*'] }, ({ url }, answer) =>
     answer({ cancel: !isAppFileUrl(url) }),
   )
 
-  // The partner serves its pictures only to pages that seem to come from its panel.
+  // The cloud partner serves its pictures only to pages that seem to come from its panel.
   const pictures = { urls: [`https://${site.cloudAssetHost}/assets/*`] }
   session.webRequest.onBeforeSendHeaders(pictures, ({ method, requestHeaders }, answer) => {
     const referer = { Referer: `https://${site.cloudPanelHost}/` }

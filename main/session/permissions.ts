@@ -8,11 +8,11 @@ type CheckHandler = NonNullable<Parameters<Session['setPermissionCheckHandler']>
 export interface PermissionDeps {
   profile: () => RuntimeProfile
   mainWindow: () => BrowserWindow | null
-  /** Whether the user has just chosen a window or screen to show. */
+  /** Whether the user has just chosen a window or screen to record. */
   isMatchCaptureArmed: () => boolean
 }
 
-/** Notifications, the microphone and a chosen screen, for the main window's own page; nothing else for anyone. */
+/** Allows notifications, the microphone and a chosen screen to the main window's own page, and nothing else. */
 export function createPermissionRules({ profile, mainWindow, isMatchCaptureArmed }: PermissionDeps) {
   const isMainPage = (contents: WebContents | null, { isMainFrame }: { isMainFrame: boolean }) =>
     isMainFrame && contents !== null && contents === mainWindow()?.webContents
@@ -27,7 +27,7 @@ export function createPermissionRules({ profile, mainWindow, isMatchCaptureArmed
     if (!types) return false
     if (types.length > 0 && types.every((type) => type === 'audio')) return true
     const isArmed = isMatchCaptureArmed()
-    // A screen's picture is asked for as video, or without any type.
+    // The page asks for the picture of a screen with the type "video", or without any type.
     if (isArmed && (types.length === 0 || types.includes('video'))) return true
     if (types.length > 0) console.warn(`[match-capture] 拒绝媒体权限：${types.join(',')} armed=${isArmed}`)
     return false

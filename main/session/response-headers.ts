@@ -10,10 +10,10 @@ interface Services {
 const LOOPBACK = 'http://localhost:* http://127.0.0.1:*'
 const WEEK = 604_800
 
-/** The same address for a WebSocket. */
+/** Returns the address with the protocol of a WebSocket: `ws` for `http`, `wss` for `https`. */
 const socketForm = (origin: string) => origin.replace(/^http/, 'ws')
 
-/** What the client's own pages may load and run; pages from the development server need more. */
+/** Returns the policy for what the client's own pages may load and run. Development needs a looser one. */
 export function buildContentSecurityPolicy(kind: RuntimeKind, { apiOrigin, socketUrl }: Services): string {
   const isDevelopment = kind === 'development'
   const socketOrigin = new URL(socketUrl.replace(/^ws/, 'http')).origin
@@ -41,8 +41,8 @@ export function withContentSecurityPolicy(headers: Headers, policy: string): Hea
 }
 
 /**
- * Servers put names and addresses into headers as they are. The shell can make no reply for the main process of a header
- * with Chinese in it, and whoever has fetched it would wait for ever.
+ * Some servers send names in Chinese without encoding them. If the main process fetched a response with such a header,
+ * the shell would never deliver it. All such characters are therefore encoded here.
  */
 export const withPlainHeaders = (headers: Headers): Headers =>
   Object.fromEntries(
@@ -52,7 +52,7 @@ export const withPlainHeaders = (headers: Headers): Headers =>
     ]),
   )
 
-/** Pictures that come without a word on caching are kept for a week. */
+/** Lets pictures be cached for a week if the server says nothing about caching. */
 export function imageCacheControl(headers: Headers): Headers {
   const named = new Map(Object.entries(headers).map(([name, values]) => [name.toLowerCase(), values]))
   const isImage = named.get('content-type')?.[0]?.startsWith('image/')

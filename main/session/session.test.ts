@@ -11,7 +11,7 @@ type Headers = Record<string, string[]>
 type Listener = (details: object, answer: (reply: never) => void) => void
 type Rule = (contents: unknown, permission: string, ...rest: unknown[]) => boolean
 
-/** The rules as the shell would ask them. */
+/** Installs the rules, and returns functions that ask them as the shell would. */
 function install(options: { profile?: RuntimeProfile; contents?: unknown; isArmed?: boolean } = {}) {
   const { profile = { kind: 'production', rendererUrl: null }, contents = page, isArmed = false } = options
   let beforeSend!: Listener, received!: Listener, request!: Rule, check!: Rule
@@ -46,7 +46,7 @@ function install(options: { profile?: RuntimeProfile; contents?: unknown; isArme
         .requestHeaders,
     receive: (url: string, responseHeaders: Headers) =>
       answerOf<{ responseHeaders: Headers }>(received, { url, responseHeaders }).responseHeaders,
-    /** What a request and a check of the same permission are told. */
+    /** Returns the answers to a request and to a check of the same permission. */
     asks: (from: unknown, permission: string, type?: string, isMainFrame = true) => {
       const answer = vi.fn()
       request(from, permission, answer, {

@@ -1,8 +1,8 @@
 import type { App } from 'electron'
 
 /**
- * The shell writes the application's current name into the User-Agent of every session, and servers may refuse a
- * header with Chinese in it. To be called while the client still goes by its Latin name.
+ * Keeps the client's Latin name in the User-Agent of every session. The shell would write the Chinese name, which the
+ * client takes later, and servers may refuse such a header. Must be called before the name changes.
  */
 export function pinUserAgent(app: Pick<App, 'userAgentFallback' | 'getName'>) {
   app.userAgentFallback = app.userAgentFallback.replace(/[^ -~]+/g, app.getName())

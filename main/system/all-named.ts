@@ -1,4 +1,4 @@
-/** `Promise.all` for work whose results are told apart by name instead of position. */
+/** Like `Promise.all`, but takes an object of promises and returns an object with their results. */
 export async function allNamed<Work extends object>(
   work: Work,
 ): Promise<{ [Name in keyof Work]: Awaited<Work[Name]> }> {

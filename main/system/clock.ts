@@ -1,9 +1,9 @@
 export interface Clock {
-  /** Wall time, for records only: people and the network set it forward and back. */
+  /** The system clock's time in milliseconds. Only for records, since the clock may be set forward or back. */
   wall(): number
-  /** Milliseconds that only ever grow; every limit and every pause is counted in these. */
+  /** Milliseconds on a clock that can't be set. Every limit and every pause is measured with it. */
   now(): number
-  /** Both return what stops them, and neither keeps the process alive. */
+  /** `every` and `after` return a function that stops the timer. The timer doesn't keep the process alive. */
   every(ms: number, run: () => void): () => void
   after(ms: number, run: () => void): () => void
   /** Ends early, without an error, when the signal aborts. */

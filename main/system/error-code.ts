@@ -1,6 +1,6 @@
 const NAME = /^[A-Z0-9_]{1,40}$/
 
-/** An exit code or a system's error name; anything else could carry text that belongs into no report. */
+/** Returns an exit code or a system's error name. Anything else could carry private text into a report. */
 export const readErrorCode = (code: unknown): number | string | undefined =>
   Number.isSafeInteger(code) || (typeof code === 'string' && NAME.test(code))
     ? (code as number | string)

@@ -2,19 +2,19 @@ import { readFileSync, renameSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { errorCodeOf } from './error-code'
 
-// Scanners, indexers and backups open every new file for a moment. Windows refuses to rename over a file that anybody
-// has open, and to read one that somebody holds for themselves.
+// Virus scanners, indexers and backups open every new file for a moment. Windows refuses to replace a file that another
+// program has open, and to read a file that another program has locked.
 
 /** The pauses between the tries, in milliseconds. */
 export type Patience = readonly number[]
 
 const pauses = (count: number, milliseconds: number): Patience => Array(count).fill(milliseconds)
 
-/** For work that stops the whole process and is repeated by itself. */
+/** A single try. For synchronous work, which blocks the process, if it is repeated later anyway. */
 export const ONCE: Patience = []
-/** For work that stops the whole process while it waits, and can be done again later. */
+/** 75 ms in all. For synchronous work, which blocks the process while it waits, if it can be done again later. */
 export const BRIEF = pauses(5, 15)
-/** For work that stops nothing, or has no later chance. */
+/** One second in all. For work that doesn't block the process, or that can't be done again later. */
 export const PATIENT = pauses(40, 25)
 
 const lockCodes: unknown[] = ['EBUSY', 'EPERM', 'EACCES']
@@ -38,7 +38,7 @@ export const readTextSync = (file: string, patience = BRIEF): string =>
 export const renameOverSync = (from: string, to: string, patience = BRIEF): void =>
   retrySync(() => renameSync(from, to), patience)
 
-/** The same for work that stops nothing while it waits. */
+/** Like `retrySync`, but doesn't block the process while it waits. */
 export async function retryLocked<Result>(
   action: () => Promise<Result>,
   patience: Patience,

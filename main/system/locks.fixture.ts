@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import { syncBuiltinESMExports } from 'node:module'
 import { onTestFinished, vi } from 'vitest'
 
-/** The flag with which Node.js opens a file on Windows and shares it with nobody. */
+/** The flag with which Node.js opens a file on Windows so that no other program can open it. */
 const EXCLUSIVE = 0x1000_0000
 
 function holdOnWindows(file: string, isExclusive: boolean) {
@@ -10,7 +10,7 @@ function holdOnWindows(file: string, isExclusive: boolean) {
   return () => fs.closeSync(handle)
 }
 
-/** Other systems know no such locks, so the calls answer as they do on Windows. */
+/** Other systems have no such locks, so the file functions are replaced by ones that fail as they do on Windows. */
 function holdElsewhere(file: string, isExclusive: boolean) {
   const { readFileSync, renameSync } = fs
   const { rename } = fs.promises
@@ -38,8 +38,8 @@ function holdElsewhere(file: string, isExclusive: boolean) {
 }
 
 /**
- * Another program has the file open: it can't be renamed or replaced, and with `isExclusive` not read either. The
- * synchronous pauses of whoever waits for it take no time and are added up; after `forMs` of them it lets go.
+ * Acts as another program that has the file open: it can't be renamed or replaced, and with `isExclusive` it can't be
+ * read. Synchronous pauses take no time in the test but are added up. After `forMs` of them the file is released.
  */
 export function holdFile(file: string, { isExclusive = false, forMs = Infinity } = {}) {
   let letGo: (() => void) | null = (process.platform === 'win32' ? holdOnWindows : holdElsewhere)(

@@ -34,7 +34,7 @@ function classify(error: unknown): string {
 
 export type OptionalProbes = ReturnType<typeof createOptionalProbes>
 
-/** Facts about the machine that the client can do without, and a short memory of those it could not get. */
+/** Runs programs for facts about the machine that the client can do without, and remembers which ones failed. */
 export function createOptionalProbes(run: ProcessRunner) {
   const failures = new Map<string, OptionalProbeFailure>()
 
@@ -55,7 +55,7 @@ export function createOptionalProbes(run: ProcessRunner) {
   return {
     recordProbeFailure,
 
-    /** What the program printed; empty after any failure. */
+    /** Returns the program's output, or an empty string after any failure. */
     async runOptionalProbe(probe: string, file: string, args: string[]): Promise<string> {
       const { error, stdout } = await run(file, args, { timeout: 3000 })
       if (!error) return stdout

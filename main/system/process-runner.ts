@@ -3,9 +3,9 @@ import { execFile } from 'node:child_process'
 export interface RunOptions {
   /** Milliseconds after which the program is killed. */
   timeout: number
-  /** Bytes of output after which it is killed. */
+  /** Bytes of output after which the program is killed. Default: 1 MiB. */
   maxBuffer?: number
-  /** `latin1` keeps every byte of the tools that write in the system's own code page. */
+  /** `latin1` keeps every byte as it is, for tools that write in the system's own code page. */
   encoding?: 'utf8' | 'latin1'
   signal?: AbortSignal
   /** Replaces the client's own environment. */
@@ -15,13 +15,13 @@ export interface RunOptions {
 
 export interface RunError {
   message: string
-  /** The exit code, or the system's name of what went wrong. */
+  /** The exit code, or the system's name of the error, such as "ENOENT". */
   code?: string | number | null
   killed?: boolean
   signal?: string | null
 }
 
-/** What was printed is there after a failure too: several tools explain themselves on the error stream. */
+/** The output is kept after a failure too, because several tools print the reason on the error stream. */
 export interface RunResult {
   error: RunError | null
   stdout: string
@@ -32,7 +32,7 @@ export interface RunResult {
 export type ProcessRunner = (file: string, args: string[], options: RunOptions) => Promise<RunResult>
 
 export const runProcess: ProcessRunner = (file, args, { onSpawn, signal, ...options }) => {
-  // The run has a signal of its own, as Node.js never stops listening for a program that could not be started.
+  // Each run gets a signal of its own: Node.js never removes its listener if the program could not be started.
   const ending = new AbortController()
   const end = () => ending.abort()
   if (signal?.aborted) end()
@@ -45,11 +45,11 @@ export const runProcess: ProcessRunner = (file, args, { onSpawn, signal, ...opti
         { encoding: 'utf8', ...options, signal: ending.signal, windowsHide: true },
         (error, stdout, stderr) => resolve({ error, stdout, stderr }),
       )
-      // Nothing is ever sent, and some of Windows' tools don't end before their input does.
+      // Closes the input, which isn't used: some of Windows' tools don't end before their input is closed.
       child.stdin?.end()
       onSpawn?.(child.pid)
     } catch (error) {
-      // Some refusals of the system (EPERM by a virus scanner) are thrown instead of reported.
+      // Some errors of the system, such as EPERM caused by a virus scanner, are thrown instead of reported.
       resolve({ error: error as RunError, stdout: '', stderr: '' })
     }
   }).finally(() => signal?.removeEventListener('abort', end))

@@ -4,7 +4,7 @@ import path from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { readRegularFile } from './regular-file'
 
-/** What another program does between the look at the file and its opening. */
+/** Called after the file has been checked and before it is opened. Does what another program might do then. */
 const meanwhile = vi.hoisted(() => ({ act: async () => {} }))
 vi.mock(import('node:fs/promises'), async (original) => {
   const fs = await original()

@@ -1,7 +1,7 @@
 import { constants, type BigIntStats } from 'node:fs'
 import { lstat, open, type FileHandle } from 'node:fs/promises'
 
-// Windows has neither of these two flags.
+// Windows has neither `O_NOFOLLOW` nor `O_NONBLOCK`.
 const SAFE_OPEN = constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
 export class UnsafeFileError extends Error {
@@ -10,16 +10,16 @@ export class UnsafeFileError extends Error {
   }
 }
 
-/** Whether what was opened is the file that a look at its path has found before. */
+/** Whether the opened file is the regular file that `lstat` has found at its path before. */
 export const isSameFile = (known: BigIntStats, opened: BigIntStats): boolean =>
   opened.isFile() &&
   known.ino === opened.ino &&
-  // Windows may tell more digits of a volume's number by path than by handle.
+  // Windows may return a longer volume number by path than by handle, so only the last 32 bits are compared.
   BigInt.asUintN(32, known.dev ^ opened.dev) === 0n
 
 /**
- * For files that other programs of the user can reach: a link would lead to a file that was never meant, a pipe would
- * keep the reader waiting, and either may take the file's place between the look at it and the opening.
+ * Opens a file that other programs of the user can change. Refuses links, which could lead to any other file, and
+ * pipes, which would block the reader. Either may replace the file between the check and the opening.
  */
 export async function openRegularFile(file: string): Promise<{ handle: FileHandle; size: number }> {
   const known = await lstat(file, { bigint: true })
@@ -35,7 +35,7 @@ export async function openRegularFile(file: string): Promise<{ handle: FileHandl
   }
 }
 
-/** Fewer bytes come back only where the file ends. */
+/** Reads `length` bytes. Returns fewer only if the file ends before that. */
 export async function readBytes(handle: FileHandle, position: number, length: number): Promise<Buffer> {
   const bytes = Buffer.alloc(length)
   let filled = 0
@@ -47,7 +47,7 @@ export async function readBytes(handle: FileHandle, position: number, length: nu
   return bytes.subarray(0, filled)
 }
 
-/** The whole file; one that is larger than `maxBytes` is refused unread. */
+/** Returns the whole file as text. Throws, without reading it, if it is larger than `maxBytes`. */
 export async function readRegularFile(file: string, maxBytes: number): Promise<string> {
   const { handle, size } = await openRegularFile(file)
   try {

@@ -5,30 +5,30 @@ const LONGEST_DELAY = 60_000
 
 interface Deps {
   file: () => string
-  /** What the file shall hold from now on. Throws while that can't be told, as when it needs a file that is locked. */
+  /** Returns the file's new content. Throws if it can't be made yet, for example because it needs a locked file. */
   text: (patience: Patience) => string
-  /** How long a change waits for others, in milliseconds. */
+  /** How long a change waits for further changes before they are written together, in milliseconds. */
   delay: number
-  /** What the log says when the writing begins to fail. */
+  /** The log message for a failed write. If the next tries fail too, they aren't logged. */
   failure: string
 }
 
 export type Saver = ReturnType<typeof createSaver>
 
 /**
- * Decides when a record is written. A change counts as unwritten until a write succeeds, and is tried until then. Only
- * `flush` makes the client wait for the disk.
+ * Decides when a record is written to its file. A change counts as unwritten until a write succeeds, and failed writes
+ * are repeated. Only `flush` and `flushPatiently` make the client wait for the disk.
  */
 export function createSaver({ file, text, delay, failure }: Deps) {
   let isDirty = false
-  /** The write that is under way, unless a flush has overtaken it. */
+  /** The running write. Null if there is none, or if `flush` has written something newer in the meantime. */
   let current: symbol | null = null
-  /** Asked for during a write: what changes until its end is written in one go after it. */
+  /** True if a write is requested while another one runs. It follows the running one, with all changes until then. */
   let isNextDue = false
   let failures = 0
   let timer: NodeJS.Timeout | undefined
 
-  // Later changes don't move the timer, or a busy record would never reach the disk.
+  // Later changes don't restart the timer. Otherwise a record that changes all the time would never be written.
   function schedule() {
     timer ??= setTimeout(() => void save(), Math.min(delay * 2 ** failures, LONGEST_DELAY)).unref()
   }
@@ -84,13 +84,13 @@ export function createSaver({ file, text, delay, failure }: Deps) {
       isDirty = true
       schedule()
     },
-    /** Doesn't let what is unwritten wait for others. */
+    /** Writes unwritten changes now, without waiting for further ones. */
     savePending: () => void save(),
-    /** Writes what is unwritten before it returns: for the way out, when the process may end next. */
+    /** Writes unwritten changes before it returns. Used at quit, when the process may end right afterwards. */
     flush: () => flush(BRIEF),
-    /** The same, and waits longer for a file that somebody holds. */
+    /** Like `flush`, but waits longer for a file that another program has locked. */
     flushPatiently: () => flush(PATIENT),
-    /** The record is given up. */
+    /** Drops unwritten changes. Called when the record isn't needed any more. */
     forget() {
       cancelTimer()
       isDirty = false

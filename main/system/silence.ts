@@ -1,8 +1,8 @@
 const LIMIT_MS = 30_000
 
 /**
- * For a transfer that may take as long as it needs: a limit for the whole would fail every download on a slow line.
- * `end` is called when `heard` has not been for half a minute.
+ * Calls `end` when `heard` hasn't been called for 30 s. Used for transfers, which may take as long as they need: a
+ * limit for the whole transfer would make every download fail on a slow line.
  */
 export function watchForSilence(end: (error: Error) => void) {
   const timer = setTimeout(() => end(new Error('网络长时间没有响应')), LIMIT_MS).unref()

@@ -9,7 +9,7 @@ const collectGarbage = runInNewContext('gc') as () => void
 test('a limit comes although nobody else knows of it', async () => {
   const signal = limitedSignal(new AbortController().signal, 50)
   const aborted = new Promise((resolve) => signal.addEventListener('abort', resolve))
-  // What is new lives at least until the next task.
+  // New objects can't be collected before the next task, so the collection has to wait for it.
   setImmediate(collectGarbage)
   await aborted
   expect(signal.reason).toMatchObject({ name: 'TimeoutError' })

@@ -1,4 +1,4 @@
-/** What the work gives, or `instead` once the time is up. The work itself goes on, and nobody hears of it again. */
+/** Returns the result of `work`, or `instead` once the time is up. The work goes on, but its result is ignored. */
 export async function withinLimit<Result, Instead>(
   limitMs: number,
   work: Promise<Result>,
@@ -16,8 +16,8 @@ export async function withinLimit<Result, Instead>(
 }
 
 /**
- * Aborts with the other signal, or once the time is up. Not made of `AbortSignal.any` and `AbortSignal.timeout`: Node.js
- * 20 drops a timeout that only such a combination still knows, and then it never comes.
+ * Returns a signal that aborts with the given one, or once the time is up. `AbortSignal.any` with `AbortSignal.timeout`
+ * can't be used: Node.js 20 may collect the timeout as garbage, and then it never fires.
  */
 export function limitedSignal(signal: AbortSignal, limitMs: number): AbortSignal {
   const ending = new AbortController()

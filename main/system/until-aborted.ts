@@ -1,4 +1,4 @@
-/** What the work gives, or the signal's reason as soon as it aborts: for work that can't be told to stop. */
+/** Returns the result of `work`, but rejects as soon as the signal aborts. For work that can't be stopped. */
 export function untilAborted<Result>(signal: AbortSignal, work: Promise<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(signal.reason as Error)

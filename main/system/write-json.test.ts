@@ -11,7 +11,7 @@ let folder: string
 let file: string
 const onDisk = () => [readdirSync(folder), readFileSync(file, 'utf8')]
 
-/** Takes the place of the pauses between two tries. */
+/** Calls `pause` instead of waiting between two tries. */
 const onPause = (pause: (resume: () => void) => void) =>
   vi.spyOn(globalThis, 'setTimeout').mockImplementation(pause as never)
 
@@ -54,7 +54,7 @@ test('a write that waits for a reader does not land on top of a later one', asyn
   const resume = await paused
   lock.release()
   const second = writeJsonAtomic(file, 'second')
-  // Time enough for the second to overtake, if it could.
+  // Gives the second write enough time to overtake the first one, which must not happen.
   for (const value of [1, 2]) await writeJsonAtomic(path.join(folder, 'other.json'), value)
   resume()
   await Promise.all([first, second])

@@ -4,24 +4,24 @@ import { mkdir, open, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { BRIEF, renameOver, renameOverSync, retrySync, type Patience } from './locked-files'
 
-// The main process's own thread serves the input of every window, so what is written while the client runs never waits
-// for the disk there. Only the way out does, where nothing else has a later chance: `writeFileAtomicSync`.
+// Waiting for the disk on the main process's thread would block the input of every window. Files are therefore written
+// asynchronously, except at quit, when there is no later chance: `writeFileAtomicSync`.
 
 interface Write {
   file: string
   temporary: string
-  /** Something newer holds for this file. The write ends as if it had landed just before that. */
+  /** True if the write is abandoned or outdated. It then ends without an error and changes nothing. */
   isOvertaken: boolean
 }
 
-/** What is under way or waits for its turn, in order, with its end. */
+/** All writes that are running or waiting, in order, each with a promise of its end. */
 const writes = new Map<Write, Promise<void>>()
 
 const TEMPORARY_NAME = /\.[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/
 
 const discard = (file: string) => rm(file, { force: true }).catch(() => {})
 
-/** Of the whole folder: the file that a killed client was writing may never be written again. */
+/** Removes temporary files of killed clients from the whole folder, since their targets may never be written again. */
 export async function removeLeftovers(folder: string) {
   for (const name of await readdir(folder).catch(() => [])) {
     const isOurs = [...writes.keys()].some(({ temporary }) => path.basename(temporary) === name)
@@ -55,8 +55,8 @@ async function replaceFile(write: Write, text: string) {
 }
 
 /**
- * A reader sees the old file or the new one, whatever happens to this process in between. Makes the folder where it is
- * missing. Writes of one file land in the order in which they were asked for.
+ * Replaces a file so that a reader sees the old content or the new one, even if this process is killed meanwhile.
+ * Creates the folder if it is missing. Writes to the same file are done in the order of the calls.
  */
 export function writeTextAtomic(file: string, text: string): Promise<void> {
   const write = { file, temporary: `${file}.${randomUUID()}.tmp`, isOvertaken: false }
@@ -76,26 +76,26 @@ function overtake(concerns: (file: string) => boolean) {
   return overtaken
 }
 
-/** Gives up what is being written to these files. Resolves once none of it touches the disk any more. */
+/** Abandons all unfinished writes to these files. Resolves once none of them touches the disk any more. */
 export async function abandonWrites(concerns: (file: string) => boolean): Promise<void> {
   const abandoned = overtake(concerns)
   await Promise.allSettled(abandoned.map(([, end]) => end))
 }
 
-/** For text that must be on the disk before the next line runs. It replaces what `writeTextAtomic` still writes. */
+/** Writes the text to the disk before it returns. Overtakes all unfinished writes of `writeTextAtomic` to this file. */
 export function writeFileAtomicSync(file: string, text: string, patience: Patience = BRIEF): void {
-  // An older rename may already be with the system: without its file it fails there.
+  // An older write may already be renaming its temporary file. Without this file, the rename fails.
   for (const [write] of overtake((other) => other === file))
     retrySync(() => rmSync(write.temporary, { force: true }), patience)
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
-  // Such writes never overlap, so one name serves, and what a killed client left doesn't pile up. The file is made
-  // anew: an old one would keep its mode, and a link would lead elsewhere.
+  // Synchronous writes never overlap, so all can use the same name, and files of killed clients don't pile up. The file
+  // is always created anew: an old one would keep its mode, and a link would lead to another file.
   const temporary = `${file}.tmp`
   rmSync(temporary, { force: true })
   const handle = openSync(temporary, 'wx', 0o600)
   try {
     try {
-      // Not the bare write, which stops halfway on a full disk and says nothing.
+      // `writeSync` can't be used: on a full disk it may write only a part of the text, without an error.
       writeFileSync(handle, text)
       fsyncSync(handle)
     } finally {
@@ -106,7 +106,7 @@ export function writeFileAtomicSync(file: string, text: string, patience: Patien
     try {
       rmSync(temporary, { force: true })
     } catch {
-      // The first error is the one to tell; the next write removes the file.
+      // Only the first error is reported. The next write removes the file.
     }
     throw error
   }

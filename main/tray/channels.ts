@@ -2,7 +2,7 @@ import type { ShellState, TrayState } from '../../bridge'
 import type { IpcRegistry } from '../ipc/registry'
 import { normaliseShellState, normaliseTrayState } from './model'
 
-/** What the page tells the tray; others follow the same news, such as the application's menu. */
+/** Receives the page's messages for the tray. Other parts use them, too, such as the application's menu. */
 export function serveTray(
   registry: IpcRegistry,
   changed: { tray: (state: TrayState) => void; shell: (state: ShellState) => void },

@@ -19,7 +19,7 @@ function editContextMenuItems(target: Target): MenuItemConstructorOptions[] {
   return selectionText.trim() ? [{ role: 'copy', label: '复制' }] : []
 }
 
-/** The shell brings no menu of its own for text fields. */
+/** Adds a context menu to text fields and to selected text, because the shell has none. */
 export function attachEditContextMenu(menus: Pick<typeof Menu, 'buildFromTemplate'>, window: BrowserWindow) {
   window.webContents.on('context-menu', (_event, target) => {
     const items = editContextMenuItems(target)

@@ -1,2 +1,2 @@
-/** In the shell's menus an ampersand only marks the letter after it: a room called "A&B" would read "AB". */
+/** Doubles ampersands for the shell's menus. There a single one only marks the next letter: "A&B" would read "AB". */
 export const menuLabel = (text: string) => text.replaceAll('&', '&&')

@@ -13,7 +13,7 @@ export type TrayMenuEntry =
   | { kind: 'label'; label: string }
   | { kind: 'separator' }
 
-/** Whatever a page sends gives a state: what it says wrongly counts as not said. */
+/** Reads the state that a page sends. Invalid values count as missing. */
 export function normaliseTrayState(payload: unknown): TrayState {
   const { room, micOn, unread } = isRecord(payload) ? payload : {}
   const isRoom = isRecord(room) && isText(room.id) && room.id !== '' && isText(room.name)

@@ -22,7 +22,7 @@ function createTray(platform: NodeJS.Platform, context: Partial<TrayContext> = {
   return { ...tray, isThere }
 }
 
-/** What a page's message does to the tray. */
+/** Connects the tray to its channels. The returned function sends a message as the page does. */
 function connect(tray: ReturnType<typeof createTrayService>) {
   const { registry, ask } = registryWithPages()
   serveTray(registry, { tray: tray.setTrayState, shell: tray.setTrayShellState })

@@ -24,13 +24,13 @@ export interface TrayContext {
   actions: {
     open: () => void
     social: () => void
-    /** Something that only the page can do. */
+    /** Sends a command to the page, because only the page can carry it out. */
     command: (command: TrayCommand) => void
     quit: () => void
   }
 }
 
-/** The icon that keeps the client within reach while its main window is hidden, and its menu. */
+/** The icon in the notification area or the menu bar. It opens the client again while the main window is hidden. */
 export function createTrayService({ electron, platform, preferences }: Deps) {
   let tray: Tray | null = null
   let context: TrayContext | null = null
@@ -44,7 +44,7 @@ export function createTrayService({ electron, platform, preferences }: Deps) {
     const file = path.join(resources, 'tray', platform === 'win32' ? 'tray.ico' : 'trayTemplate.png')
     const image = electron.nativeImage.createFromPath(file)
     if (image.isEmpty()) throw new Error(`图标读不到或不是有效图片：${file}`)
-    // The system then tints it for light and dark menu bars.
+    // The system tints a template image for light and dark menu bars.
     if (platform === 'darwin') image.setTemplateImage(true)
     return image
   }
@@ -82,7 +82,7 @@ export function createTrayService({ electron, platform, preferences }: Deps) {
     isTrayReady,
     destroyTray,
 
-    /** Whether there is a tray now. Without one, closing the main window closes it. */
+    /** Creates the icon. Returns whether there is one now. Without it, the main window closes instead of hiding. */
     createTray(given: TrayContext): boolean {
       if (platform === 'linux') return false
       if (isTrayReady()) return true
@@ -113,7 +113,7 @@ export function createTrayService({ electron, platform, preferences }: Deps) {
       rebuild()
     },
 
-    /** Tells once in an installation's life where the window went when it was closed. */
+    /** Tells the user where the closed window has gone. This happens only once in each installation. */
     showTrayHintOnce() {
       if (preferences.getPreferences().trayHintShown || !electron.Notification.isSupported()) return
       preferences.savePreferences({ trayHintShown: true })

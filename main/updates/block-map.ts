@@ -2,7 +2,7 @@ import { open, type FileHandle } from 'node:fs/promises'
 import { blake2b } from '@noble/hashes/blake2.js'
 import { isRecord } from '../ipc/read'
 
-/** An installer as a sequence of blocks, by which the next one is downloaded in parts. */
+/** Describes an installer as a list of blocks. Of the next installer, only the blocks that differ are downloaded. */
 interface BlockMap {
   version: string
   files: [{ name: string; offset: number; sizes: number[]; checksums: string[] }]
@@ -46,8 +46,8 @@ async function matches(file: FileHandle, map: unknown, version: string, length: 
 }
 
 /**
- * The block map that truly describes the installer kept from last time. Planning a download in parts from another one
- * fetches everything and then fails its checksum.
+ * Returns the block map that matches the installer kept from the last update: `held`, else the fetched one. With a
+ * wrong map, an update would download everything in parts and then fail its checksum.
  */
 export async function findMatchingNsisBlockMap(
   installer: string,

@@ -8,7 +8,7 @@ async function loadFor(platform: NodeJS.Platform) {
   return new CheckedNsisUpdater((url) => fetchBytes((...request) => net.fetch(...request), url))
 }
 
-/** The updating library takes longer to load than the rest of the client, and most runs never need it. */
+/** Loads the updating library. This takes longer than loading the rest of the client, and most runs never need it. */
 export async function loadUpdaterLibrary(platform: NodeJS.Platform): Promise<UpdaterLibrary> {
   const updater = await loadFor(platform)
   endSilentRequests((updater as unknown as { httpExecutor: LibraryRequests }).httpExecutor)

@@ -7,7 +7,7 @@ import { findMatchingNsisBlockMap } from './block-map'
 const BLOCK_MAP_VERSION = '2'
 const unpack = (bytes: Uint8Array): unknown => JSON.parse(gunzipSync(bytes).toString('utf8'))
 
-/** The Windows updater, which downloads in parts only from an installer that its block map really describes. */
+/** The updater for Windows. It downloads only the changed parts if the kept installer matches its block map. */
 export class CheckedNsisUpdater extends NsisUpdater {
   constructor(private readonly fetchBytes: (url: string) => Promise<Uint8Array>) {
     super()

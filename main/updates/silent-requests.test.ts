@@ -20,7 +20,7 @@ afterAll(() => {
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }))
 afterEach(() => void vi.useRealTimers())
 
-/** Outside the shell, Node.js makes the library's requests. */
+/** Sends a request through the library. There is no shell in this test, so Node.js makes the request. */
 function askLibrary(): Promise<unknown> {
   const executor = new ElectronHttpExecutor()
   executor.createRequest = (options, answer) => request(options, answer) as never
@@ -29,11 +29,11 @@ function askLibrary(): Promise<unknown> {
 }
 const askShell = async () => String(await fetchBytes(fetch, `http://127.0.0.1:${port}/`))
 
-/** Asks, and gives the server's side of it too. */
+/** Starts a request. Returns the promise of its answer, and the server's response to write to. */
 async function begin(ask: () => Promise<unknown>) {
   const asked = new Promise<ServerResponse>((resolve) => (answering = resolve))
   const answer = ask()
-  // The test looks at it later. Until then Node.js would take a rejection for one that nobody handles.
+  // The test handles a rejection later. Without this line, Node.js would report it as unhandled before that.
   answer.catch(() => {})
   return { answer, response: await asked }
 }

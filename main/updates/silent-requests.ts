@@ -1,14 +1,14 @@
 import type { ClientRequest } from 'electron'
 import { watchForSilence } from '../system/silence'
 
-/** What makes all requests of the updating library. Its types leave this out. */
+/** The part of the updating library that makes all its requests. It is missing in the library's types. */
 export interface LibraryRequests {
   addTimeOutHandler: (request: ClientRequest, fail: (error: Error) => void) => void
 }
 
 /**
- * Makes the updating library give up a request on which nothing arrives any more. Its own time-out waits for the
- * request's `socket` event, which the shell's requests never send: a download that stalls would go on for ever.
+ * Makes the updating library abort a request when no more data arrives. The library's own time-out starts at the
+ * request's `socket` event, which the shell's requests never emit, so a stalled download would never end.
  */
 export function endSilentRequests(library: LibraryRequests) {
   library.addTimeOutHandler = (request, fail) => {
@@ -26,7 +26,7 @@ export function endSilentRequests(library: LibraryRequests) {
   }
 }
 
-/** All bytes of an answer, however slowly they come. */
+/** Returns all bytes of an answer. Fails only if no data arrives for 30 s, however long the whole takes. */
 export async function fetchBytes(
   fetch: (url: string, init: RequestInit) => Promise<Response>,
   url: string,

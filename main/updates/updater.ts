@@ -5,7 +5,7 @@ import type { UpdateState } from '../../bridge'
 
 const VARIANT = 'offline'
 
-/** What the client needs of the updating library; it is loaded at the first request, not at the start. */
+/** The part of the updating library that the client uses. It is loaded at the first request, not at the start. */
 export type UpdaterLibrary = Pick<
   AppUpdater,
   | 'on'
@@ -31,16 +31,16 @@ interface Deps {
   /** Read for each request, since both can change. */
   settings: () => { channel: string; deviceId: string }
   isQuitting: () => boolean
-  /** Does what every way out of the client does, and says whether the installer may start. */
+  /** Does everything that must happen before the client quits, and returns whether the installer may start. */
   prepareInstall: () => Promise<boolean>
-  /** The client has said goodbye for an installer that didn't start. */
+  /** Called if the client is ready to quit but the installer hasn't started. */
   onInstallFailed: (message: string) => void
   onState: (state: UpdateState) => void
 }
 
 export type Updater = ReturnType<typeof createUpdater>
 
-/** The library makes a long report of a request that was refused, in which the platform's own sentence is buried. */
+/** Returns the platform's reason for a refused request, which the library buries in a long text. Null: no refusal. */
 function refusalIn(error: object): string | null {
   const { statusCode, description } = error as { statusCode?: unknown; description?: unknown }
   if (typeof statusCode !== 'number') return null
@@ -54,7 +54,7 @@ function refusalIn(error: object): string | null {
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
-/** For the page, which decides how much of other programs' words the user reads. The library logs the rest. */
+/** Returns the failure for the page. With `isRefusal`, the text is the platform's own. The library logs the details. */
 function failed(error: unknown): Partial<UpdateState> {
   const refusal = error instanceof Error ? refusalIn(error) : null
   return {
@@ -126,7 +126,7 @@ export function createUpdater(deps: Deps) {
       if (!deps.isSupported || running || state.status === 'downloaded') return state
       running = true
       try {
-        // A library that failed to load is tried again next time.
+        // If the library fails to load, the next call tries again.
         const updater = await (library ??= setupUpdater()).catch((error: unknown) => {
           library = null
           throw error
@@ -138,7 +138,7 @@ export function createUpdater(deps: Deps) {
         const { variant = VARIANT } = found.updateInfo as { variant?: unknown }
         if (variant !== VARIANT) throw new Error('更新源客户端变体不匹配，已停止下载')
         update({ status: 'downloading', ...noProgress })
-        // On macOS the state says "downloaded", and the user may install, well before this call returns.
+        // On macOS the state becomes "downloaded", and the user may install, long before `downloadUpdate` returns.
         downloaded = { updater, files: [] }
         downloaded.files = await updater.downloadUpdate()
       } catch (error) {
@@ -153,14 +153,14 @@ export function createUpdater(deps: Deps) {
       if (state.status !== 'downloaded' || deps.isQuitting() || !downloaded) return
       const { updater, files } = downloaded
       try {
-        // Virus scanners take installers away, and the library would quit the client without noticing.
+        // A virus scanner may have removed the installer. The library would quit the client without noticing it.
         if (!files.every((file) => existsSync(file))) throw new Error('安装包已不存在，请重新下载')
         if (!(await deps.prepareInstall())) return
       } catch (error) {
         return void update(failed(error))
       }
       const fail = (error: unknown) => deps.onInstallFailed(messageOf(error))
-      // The library tells of an installer that can't start by this event, at once or a moment later.
+      // If the installer can't start, the library emits this event, immediately or a moment later.
       updater.once('error', fail)
       try {
         updater.quitAndInstall(platform === 'win32', true)
@@ -169,7 +169,7 @@ export function createUpdater(deps: Deps) {
       }
     },
 
-    /** The download is kept, and not installed at this quit. */
+    /** Keeps the download, but doesn't install it when the client quits now. */
     postponeInstall() {
       if (downloaded) downloaded.updater.autoInstallOnAppQuit = false
     },

@@ -36,7 +36,7 @@ function serve(platform: NodeJS.Platform = 'win32', change: object = {}) {
 
   const told = (page: 'main' | 'other' = 'main') =>
     pages[page].contents.send.mock.calls.map(([, state]) => state as VoiceKeyState)
-  /** Whether the page hears "pressed" at the next poll. */
+  /** Presses or releases a key. Returns whether the page is told "pressed" at the next poll. */
   function poll(key: number | string, isDown: boolean) {
     held[isDown ? 'add' : 'delete'](key)
     vi.advanceTimersByTime(50)

@@ -14,7 +14,7 @@ interface Deps {
   openExternal: Shell['openExternal']
 }
 
-/** Push-to-talk: each page that names a key hears of it, and of nothing else that is typed. */
+/** Serves push-to-talk. Each page is told about the one key that it has named, and about no other key. */
 export function registerVoiceKeyHandlers(registry: IpcRegistry, deps: Deps) {
   const { platform, reader, app, powerMonitor } = deps
   const senders = new Map<number, { poller: VoiceKeyPoller; remove(): void }>()
@@ -50,7 +50,7 @@ export function registerVoiceKeyHandlers(registry: IpcRegistry, deps: Deps) {
   powerMonitor.on('resume', setPause('suspend', false))
   powerMonitor.on('lock-screen', setPause('lock', true))
   powerMonitor.on('unlock-screen', setPause('lock', false))
-  // Not at before-quit: the user may still call that off, and would be left without the key.
+  // `before-quit` would be too early: if the quit is cancelled after it, the user still needs the key.
   app.on('will-quit', () => senders.forEach(({ remove }) => remove()))
 
   const otherwise = () => refuse('无效的说话按键')
@@ -64,7 +64,7 @@ export function registerVoiceKeyHandlers(registry: IpcRegistry, deps: Deps) {
     from: 'window',
     async run() {
       reader.requestAccess()
-      // macOS asks only once; after a refusal its settings are the only way.
+      // macOS asks the user only once. After a refusal, only the system's settings can allow it.
       if (platform === 'darwin' && reader.availability() === 'permission-required')
         await deps.openExternal(INPUT_MONITORING)
     },

@@ -7,11 +7,11 @@ const POLLS_PER_AVAILABILITY = 20
 
 export type VoiceKeyPoller = ReturnType<typeof createVoiceKeyPoller>
 
-/** Reports at every poll, changed or not: the page sends sound only for as long as reports keep coming. */
+/** Reports the key at every poll, even if unchanged: the page only sends sound while it gets reports. */
 export function createVoiceKeyPoller(reader: KeyStateReader, report: (state: VoiceKeyState) => void) {
   let timer: ReturnType<typeof setInterval> | undefined
   let code: VoiceKeyCode | null = null
-  /** The key has been seen up. One that was held from before was not pressed in order to talk. */
+  /** True once the key was seen up. A key that was already held before wasn't pressed in order to talk. */
   let armed = false
   let paused = false
   let availability: VoiceKeyState['availability'] = 'unavailable'

@@ -25,7 +25,7 @@ interface Deps {
   load?: (file: string) => unknown
 }
 
-/** Without its module, for whatever reason, the reader says so and no key is ever pressed. */
+/** Creates the reader. If the native module can't be loaded, it says "unavailable", and no key is ever pressed. */
 export function createKeyStateReader({
   platform,
   resources,

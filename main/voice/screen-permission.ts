@@ -14,7 +14,7 @@ interface Deps {
 
 export type ScreenAccess = ReturnType<typeof createScreenAccess>
 
-/** macOS shows other windows' contents only to programs that the user has let; asking means trying once. */
+/** On macOS, the user must allow a program to see other windows. The system asks at the program's first attempt. */
 export function createScreenAccess({ platform, systemPreferences, desktopCapturer, openExternal }: Deps) {
   let asking: Promise<unknown> | null = null
   let hasAsked = false
@@ -32,7 +32,7 @@ export function createScreenAccess({ platform, systemPreferences, desktopCapture
   const capture = () =>
     desktopCapturer.getSources({ types: ['screen'], thumbnailSize: { width: 1, height: 1 } }).catch(() => {})
 
-  /** Unless forced, the user is troubled once in the life of the process. */
+  /** Lets the system ask for a missing permission. Unless `forced`, this happens only once in each run. */
   async function probeScreenPermission(forced: boolean): Promise<ScreenPermission> {
     if (readScreenPermission() === 'required' && !asking && (forced || !hasAsked)) {
       hasAsked = true

@@ -21,7 +21,7 @@ function intersection(a: Rectangle, b: Rectangle): Size {
   }
 }
 
-/** No larger than the work area, unless the minimum is. */
+/** Reduces a size to the work area, but never below `minimum`. */
 function fit(size: Size, area: Rectangle, minimum: Size): Size {
   return {
     width: Math.max(minimum.width, Math.min(size.width, area.width)),
@@ -38,7 +38,7 @@ export function centredBounds(size: Size, { workArea }: Display, minimum: Size):
   }
 }
 
-/** Enough of the title strip shows there for the user to grab the window. */
+/** Whether the area shows enough of the window's title bar for the user to drag the window. */
 function canGrab(saved: Rectangle, area: Rectangle): boolean {
   const strip = { ...saved, height: Math.min(saved.height, TITLE_STRIP) }
   const visible = intersection(strip, area)
@@ -53,7 +53,7 @@ function canGrab(saved: Rectangle, area: Rectangle): boolean {
 export const isWithinReach = (bounds: Rectangle, displays: Display[]) =>
   displays.some(({ workArea }) => canGrab(bounds, workArea))
 
-/** Where a window opens: as it was left, unless the displays no longer show it there. */
+/** Returns where a window opens: at its saved place, or at the default place if no display shows the saved one. */
 export function restoreWindowBounds(
   saved: WindowState | null,
   displays: Display[],

@@ -1,12 +1,12 @@
 import type { IpcRegistry } from '../ipc/registry'
 
-/** Where the window buttons of macOS go for a title bar of the page's own height; null leaves them. */
+/** Returns the place of macOS' window buttons in a title bar of this height. Null if the height isn't valid. */
 function titleBarButtonPosition(height: unknown) {
   if (typeof height !== 'number' || !(height >= 28 && height <= 96)) return null
   return { x: 14, y: Math.round((height - 12) / 2) }
 }
 
-/** The title bar's buttons; each acts on the window that holds the page. */
+/** Serves the buttons in the page's title bar. Each acts on the window that shows the page. */
 export function serveWindowChannels(registry: IpcRegistry, platform: NodeJS.Platform) {
   registry.on('window:set-titlebar-height', {
     from: 'window',

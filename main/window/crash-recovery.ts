@@ -1,6 +1,6 @@
 import type { BrowserWindow, Dialog } from 'electron'
 
-/** A page that doesn't live this long would only crash again. */
+/** If a reloaded page crashes within this time, the user is asked before the next reload. */
 const AT_ONCE_MS = 30_000
 
 interface Deps {
@@ -29,13 +29,13 @@ export function recoverFromCrashes(window: BrowserWindow, deps: Deps) {
         cancelId: 1,
       })
       if (!isWanted()) return
-      // Not hidden to the tray: whoever asks for the window next must get a new one.
+      // `close` could only hide the window in the tray. The next time, the user must get a new window.
       if (response !== 0) return window.destroy()
     }
     reloadedAt = performance.now()
     deps.load()
   }
 
-  // A load from inside this event can take the main process down with the page.
+  // Loading a page directly in this event can crash the main process, too.
   window.webContents.on('render-process-gone', () => setTimeout(() => void recover()))
 }

@@ -10,7 +10,7 @@ import { createMainWindowService } from './index'
 const place = { x: 40, y: 50, width: 1000, height: 700 }
 const display = { workArea: { x: 0, y: 0, width: 1920, height: 1040 } }
 
-/** Says whether a listener kept the event from happening. */
+/** Emits an event. Returns whether a listener has prevented it. */
 function isPrevented(target: EventEmitter, name: string, details = {}, ...args: unknown[]) {
   const preventDefault = vi.fn()
   target.emit(name, { ...details, preventDefault }, ...args)

@@ -41,7 +41,7 @@ export function createMainWindowService(deps: Deps) {
 
   const getMainWindow = () => (current && !current.isDestroyed() ? current : null)
 
-  /** Full screen has to be left before a window can hide or move; the operation then runs again. */
+  /** Runs an operation, after the window has left full screen if necessary: it can't be hidden or moved there. */
   function afterFullScreen(window: BrowserWindow, run: () => void) {
     if (!window.isFullScreen()) return run()
     window.once('leave-full-screen', () => afterFullScreen(window, run))
@@ -81,12 +81,12 @@ export function createMainWindowService(deps: Deps) {
       if (rendererUrl) await window.loadURL(rendererUrl)
       else await window.loadFile(pageFile('index.html'))
     } catch (error) {
-      // Closing a window ends its load, and that is no failure.
+      // If the window was closed during the load, this is no error.
       if (!window.isDestroyed()) console.warn('[client] 主窗口页面加载失败', error)
     }
   }
 
-  /** The second edition's pages come from the network, so their failure must not leave an invisible window. */
+  /** The second edition loads its pages from the network. If that fails, shows the window and offers another try. */
   function offerRetry(window: BrowserWindow) {
     window.webContents.on('did-fail-load', (_event, code, description, _url, isMainFrame) => {
       const { kind, rendererUrl } = profile()
@@ -118,7 +118,7 @@ export function createMainWindowService(deps: Deps) {
     }
     window.on('show', () => change(true))
     window.on('hide', () => change(false))
-    // A page that is loaded again in the tray, as after a crash, would take itself for shown.
+    // Without this, a page that is loaded again in a hidden window, as after a crash, would think it is visible.
     window.webContents.on('did-finish-load', () => isShown || tell())
   }
 
@@ -190,9 +190,9 @@ export function createMainWindowService(deps: Deps) {
     return window
   }
 
-  /** The system moves windows off a display that is unplugged, but not those that are hidden in the tray. */
+  /** Moves a hidden window back to a display. When a display is unplugged, the system only moves visible windows. */
   function bringWithinReach(window: BrowserWindow) {
-    // A full screen on another desktop counts as hidden too, and its title strip lies above the work area.
+    // A full-screen window on another desktop isn't visible either. It may seem out of reach, but must not be moved.
     if (window.isVisible() || window.isFullScreen()) return
     if (isWithinReach(window.getBounds(), screen.getAllDisplays())) return
     const isMaximized = window.isMaximized()
@@ -204,7 +204,7 @@ export function createMainWindowService(deps: Deps) {
   async function showMainWindow() {
     const window = getMainWindow()
     if (!window || quitting) return
-    // Shown anew, an icon that is there takes the keyboard from the window for a moment.
+    // If the Dock icon is already there, showing it again would take the keyboard from the window for a moment.
     if (platform === 'darwin' && !app.dock?.isVisible()) await app.dock?.show()
     if (window.isDestroyed()) return
     if (window.isMinimized()) window.restore()
@@ -238,7 +238,7 @@ export function createMainWindowService(deps: Deps) {
       })
     },
 
-    /** From now on windows close instead of hiding, and none is shown. */
+    /** Called at quit. From now on, windows close instead of hiding, and no window is shown. */
     markQuitting: () => void (quitting = true),
     isQuitting: () => quitting,
   }

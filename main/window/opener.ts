@@ -1,9 +1,9 @@
 import type { BrowserWindow } from 'electron'
 import type { MainWindowService } from './main-window'
 
-/** Whoever asks for the main window gets one, also when the last was closed and only the tray is left. */
+/** Opens the main window. If the last one was closed and only the tray is left, creates a new one. */
 export function createMainWindowOpener(windows: MainWindowService) {
-  /** Null until windows may open: before that the session lacks its rules, and pages their channels. */
+  /** Called with each new main window. Null until windows may open: they need the session's rules and the channels. */
   let accompany: ((window: BrowserWindow) => void) | null = null
 
   function create(options?: { resetBounds: boolean }) {
@@ -11,7 +11,7 @@ export function createMainWindowOpener(windows: MainWindowService) {
   }
 
   return {
-    /** Opens the first window. `setup` gives it, and each later one, what lives and dies with a main window. */
+    /** Opens the first window. `setup` is called with each main window, and creates what lives only as long as it. */
     start(setup: (window: BrowserWindow) => void, options: { resetBounds: boolean }) {
       accompany = setup
       create(options)

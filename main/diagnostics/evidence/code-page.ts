@@ -1,13 +1,13 @@
 import { isUtf8 } from 'node:buffer'
 
 /**
- * What a tool of the system has printed in the machine's own code page, and was read as `latin1`, which keeps every
- * byte. A game's program may have a Chinese name.
+ * Decodes the output of a system tool, which may use the machine's own code page: a game's program may have a Chinese
+ * name. The output must have been read as `latin1`, which keeps every byte.
  */
 export async function readCodePage(printed: string): Promise<string> {
   const bytes = Buffer.from(printed, 'latin1')
   if (isUtf8(bytes)) return bytes.toString()
-  // Its tables are large, and most machines never need them.
+  // `iconv-lite` has large tables, which most machines never need, so it is only loaded here.
   const { default: iconv } = await import('iconv-lite')
   return iconv.decode(bytes, 'cp936')
 }

@@ -3,7 +3,7 @@ import { powerShellArguments, powerShellOpening, powerShellProgram } from '../..
 import { isRecord, isText } from '../../ipc/read'
 import type { ProcessRunner } from '../../system/process-runner'
 
-/** A machine with a VPN's routes prints several hundred KB, once for each stage. */
+/** On a machine with the routes of a VPN, a script prints several hundred KB, once for each stage. */
 const MAX_OUTPUT = 1_048_576
 const MAX_LINES = 48
 const FAILED = 'query_failed_or_timed_out'
@@ -11,7 +11,7 @@ const FAILED = 'query_failed_or_timed_out'
 /** How a script's run went. */
 interface ScriptCollection {
   status: 'complete' | 'partial'
-  /** The last one that the script announced. */
+  /** The last phase that the script has announced. */
   phase: string
   budget_ms: number
   elapsed_ms: number
@@ -21,7 +21,7 @@ interface ScriptCollection {
   terminated?: true
 }
 
-/** The script's last snapshot with the collection, or why there is none. */
+/** The script's last snapshot and its `collection`. Without a snapshot, `status` says why there is none. */
 export interface ScriptResult {
   status: string
   collection?: ScriptCollection
@@ -29,9 +29,9 @@ export interface ScriptResult {
 }
 
 /**
- * Opens every script for `runDiagnosticPowerShell`. The script finds `input` as `$VslInput`, announces each stage with
- * `Write-DiagnosticPhase` before it starts, gives all it knows to `Write-DiagnosticSnapshot` after each stage, and
- * announces `complete` at its end. So a run that is cut short still tells what it had found.
+ * Returns the first lines of every script for `runDiagnosticPowerShell`. They provide `input` as `$VslInput`. The
+ * script must call `Write-DiagnosticPhase` before each stage, and with `complete` at its end. After each stage it
+ * passes all its results to `Write-DiagnosticSnapshot`, so that they aren't lost if the script is killed later.
  */
 export const diagnosticScriptPreamble = (input: unknown = null): string => `${powerShellOpening(input)}
 [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
@@ -83,7 +83,7 @@ function readOutput(stdout: string, phases: readonly string[]) {
   return { completed, phase, snapshot, isWhole: isRecognised && phase === 'complete' && snapshot !== null }
 }
 
-/** Never rejects. `phases` are all that the script may announce, `complete` among them. */
+/** Runs a script. `phases` are all names that the script may announce, including `complete`. Never rejects. */
 export async function runDiagnosticPowerShell(
   script: string,
   signal: AbortSignal,

@@ -7,10 +7,10 @@ import type { Machine } from './machine'
 
 export const MAX_EVIDENCE_BYTES = 131_072
 
-/** A `DiagnosticContext` fits too: `collectReport` passes its own. */
+/** The part of `Machine` that `DiagnosticContext` has too, so that `collectReport` can pass its context. */
 export type EvidenceMachine = Pick<Machine, 'platform' | 'run'>
 
-/** The one JSON object that a program has printed, or why there is none. */
+/** Returns the JSON object that a program has printed, or a record that says why there is none. */
 export function readEvidence({ error, stdout }: RunResult, signal: AbortSignal, reason: string): Fields {
   if (signal.aborted) return { status: 'cancelled', reason }
   if (error) {
@@ -21,12 +21,12 @@ export function readEvidence({ error, stdout }: RunResult, signal: AbortSignal, 
     const value: unknown = JSON.parse(stdout.replace(/^\uFEFF/, '').trim())
     if (isRecord(value)) return value
   } catch {
-    // No JSON is `decode_failed`, like JSON that is no object.
+    // The output isn't JSON. It gets the same status as JSON that isn't an object.
   }
   return { status: 'decode_failed' }
 }
 
-/** Opens the scripts for `runEncodedPowerShell`, whose texts from the system all go through `Limit-Text`. */
+/** Returns the first lines of a script for `runEncodedPowerShell`, which must pass all system texts to `Limit-Text`. */
 export const encodedScriptOpening = (input: unknown = null): string => `${powerShellOpening(input)}
 [Console]::OutputEncoding = New-Object Text.UTF8Encoding $false
 function Limit-Text($Value) {
@@ -36,7 +36,7 @@ function Limit-Text($Value) {
 }
 `
 
-/** For scripts that print one object at their end. Never rejects. */
+/** Runs a script that prints one JSON object at its end. Never rejects. */
 export async function runEncodedPowerShell(
   script: string,
   signal: AbortSignal,

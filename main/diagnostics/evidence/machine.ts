@@ -1,6 +1,6 @@
 import { runProcess, type ProcessRunner } from '../../system/process-runner'
 
-/** What evidence is gathered on. */
+/** The machine that is examined. Tests pass a simulated one. */
 export interface Machine {
   platform: NodeJS.Platform
   env: NodeJS.ProcessEnv

@@ -15,9 +15,9 @@ const orMissing =
 export type AccountFolder = Awaited<ReturnType<typeof openAccountFolder>>
 
 /**
- * A folder of records that belong to one account. Open it anew for each operation: it can be replaced at any time, and
- * through a link the records would land in, or be deleted from, a place that isn't ours. `refusal` is the error then.
- * Opening creates nothing; it removes the halves of files that a killed client was writing.
+ * Opens a folder with records of one account. Throws `refusal` if the path is anything but a folder: through a link,
+ * records would be written to or deleted from a foreign place. This can change at any time, so the folder must be
+ * opened again for each operation. Opening doesn't create the folder, but removes unfinished files of a killed client.
  */
 export async function openAccountFolder(directory: string, refusal: string) {
   async function isThere(): Promise<boolean> {
@@ -28,10 +28,10 @@ export async function openAccountFolder(directory: string, refusal: string) {
   if (await isThere()) await removeLeftovers(directory)
 
   return {
-    /** Nothing where the folder is missing. */
+    /** Returns an empty list if the folder is missing. */
     names: (): Promise<string[]> => readdir(directory).catch(orMissing([])),
 
-    /** Null when there is no such file. Rejects for a link, for anything else that is no file, and above `maxBytes`. */
+    /** Returns null if the file is missing. Rejects if it is larger than `maxBytes`, or if it isn't a regular file. */
     read: (name: string, maxBytes: number): Promise<string | null> =>
       retryLocked(() => readRegularFile(path.join(directory, name), maxBytes), BRIEF).catch(orMissing(null)),
 

@@ -23,7 +23,7 @@ import {
   type StoredIncidents,
 } from './journal-file'
 
-/** Failures come in bursts; the last places in the queue are kept for what happens once. */
+/** Failures come in bursts. The other places in the queue are reserved for entries that come only once. */
 const MAX_QUEUED_FOR_FAILURES = 16
 const MAX_QUEUED = 64
 const SNAPSHOT_LIMIT_MS = 1500
@@ -37,15 +37,15 @@ interface Entry {
   errorClass: string
   event: JournalEvent
   history: JournalEvent[]
-  /** How many equal failures came before this one was written. */
+  /** How many equal failures this entry stands for. */
   count: number
-  /** Of an upload. */
+  /** `incidentId`, `reportId` and `isRecovery` belong to entries of the kind `uploaded`. */
   incidentId: unknown
   reportId: string | undefined
   isRecovery: boolean
 }
 
-/** Only the status, and sometimes the reason, when the journal couldn't be read. */
+/** If the journal couldn't be read, this has only the status and sometimes the reason. */
 export interface IncidentJournalSnapshot extends Partial<IncidentJournalFile> {
   status: 'present' | 'unavailable'
   reason?: 'journal_busy' | 'journal_read_timeout'
@@ -107,8 +107,8 @@ function addToIncident(incident: DiagnosticIncident, entry: Entry) {
 }
 
 /**
- * Each account's short memory of failed joins, of how they ended, and of the helper's repairs. It outlives the client,
- * so that a failure can be told of later.
+ * Keeps a record of failed joins, how they ended, and the helper's repairs, for a day and for each account. The record
+ * is on the disk, so that a failure can still be reported after a restart.
  */
 export function createIncidentJournal(
   { scope, scopeExists }: Pick<AccountStoreDeps, 'scope' | 'scopeExists'>,
@@ -157,7 +157,7 @@ export function createIncidentJournal(
   }
 
   return {
-    /** Gives the incident's id; null when nothing was written. Never rejects. `history` is the network's. */
+    /** Returns the incident's id, or null if nothing was written. `history` is the network's history. Never rejects. */
     async record(kind: IncidentKind, fields: Fields, history?: unknown): Promise<string | null> {
       const account = scope()
       if (!account) return null

@@ -15,12 +15,12 @@ export interface DiagnosticIncident {
   first_at: string
   last_at: string
   room_id: string | null
-  /** Of the latest failure; empty when there was none. */
+  /** The class of the latest failure, or an empty string if there was none. */
   error_class: string
   status: 'open' | 'recovered'
   failure_count: number
   events: JournalEvent[]
-  /** What had happened on the network before the first failure. */
+  /** The network's events before the first failure. */
   first_failure: JournalEvent[]
   failure_report_id?: string
   recovery_report_id?: string
@@ -30,7 +30,7 @@ export interface IncidentJournalFile {
   schema_version: 1
   /** The oldest first. */
   incidents: DiagnosticIncident[]
-  /** What this run of the client had no room for. */
+  /** How many entries this run of the client had to drop because there were too many. */
   dropped: number
 }
 
@@ -66,7 +66,7 @@ const isPlain = (value: unknown): value is JournalEvent[string] =>
   (typeof value === 'number' && Number.isFinite(value)) ||
   (isText(value) && /^[\w.: -]{0,128}$/.test(value))
 
-/** The journal is uploaded, so free text and unknown fields stay out of it. */
+/** Returns the known fields of a record. Leaves out free text, because the journal is uploaded. */
 export function journalEventFields(record: unknown): JournalEvent {
   if (!isRecord(record)) return {}
   const event: JournalEvent = {}
@@ -85,7 +85,7 @@ export const readErrorClass = (name: unknown): string =>
 
 export const lastEvents = (events: JournalEvent[]): JournalEvent[] => events.slice(-MAX_EVENTS)
 
-/** Of a network history; requests and socket states are too many to tell anything about a failure. */
+/** Returns the last events of a network's history. Requests and socket states are left out: there are too many. */
 export function historyBeforeFailure(history: unknown): JournalEvent[] {
   if (!isRecord(history) || !Array.isArray(history.events)) return []
   return history.events
@@ -103,7 +103,7 @@ const isFresh = (incident: unknown, now: number): incident is StoredIncident =>
   Array.isArray(incident.first_failure) &&
   now - Date.parse(String(incident.first_at)) <= RETENTION_MS
 
-/** Throws for a time that is none. */
+/** Returns the time in ISO format. Throws if it isn't a valid time. */
 const readTime = (time: unknown) => new Date(String(time)).toISOString()
 
 function readIncident(incident: StoredIncident): DiagnosticIncident {
@@ -128,11 +128,11 @@ function readIncident(incident: StoredIncident): DiagnosticIncident {
 export interface StoredIncidents {
   status: 'present' | 'unavailable'
   incidents: DiagnosticIncident[]
-  /** Some in the file are too old or not valid. */
+  /** Whether the file has incidents that must be removed because they are too old or not valid. */
   hasSurplus: boolean
 }
 
-/** A file that can't be read counts as empty: the next incident is written in its place. */
+/** Reads the journal. A file that can't be read counts as empty, and the next incident replaces it. */
 export async function readIncidents(folder: AccountFolder, now: number): Promise<StoredIncidents> {
   try {
     const text = await folder.read(FILE, MAX_BYTES)

@@ -28,7 +28,7 @@ export interface RepairAssessment {
   reason: string
   before: HelperAvailability
   after: HelperAvailability
-  /** A helper that answers afterwards may have come back by itself, and says nothing of the network. */
+  /** Constant: a helper that answers after the repair may have recovered by itself, and the network isn't tested. */
   causality: 'not_established'
   network_functionality: 'not_assessed'
 }
@@ -65,7 +65,7 @@ const EVIDENCE_KEYS = new Set(
   code`.split(/\s+/),
 )
 
-/** Keeps what is known to name neither the user nor a place on the disk; undefined when nothing is left. */
+/** Keeps only data that names neither the user nor a place on the disk. Returns undefined if nothing is left. */
 export function sanitizeServiceEvidence(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return undefined
   if (value === null || typeof value === 'boolean') return value
@@ -97,7 +97,7 @@ const PROOFS_OF_ABSENCE = [
 ]
 const OPEN_QUESTIONS = ['probe_timeout', 'permission_denied', 'probe_failed', 'expected_version_missing']
 
-/** What the system itself says against the helper, if anything. */
+/** Returns the reason why the helper can't be working, as the system sees it, or null if it sees none. */
 function observePlatform(snapshot: Fields, variant: string): string | null {
   const { service: name } = variant === secondEdition.variant ? secondEdition : mainEdition
   const services: unknown[] = Array.isArray(snapshot.services) ? snapshot.services : []
@@ -110,7 +110,7 @@ function observePlatform(snapshot: Fields, variant: string): string | null {
   return snapshot.source === 'macos_readonly' && needsApproval ? 'requires_system_approval' : null
 }
 
-/** `snapshot` is a `ServiceSnapshot`, which may come from a file. */
+/** Returns whether the helper works. `snapshot` is a `ServiceSnapshot`, but is checked: it may come from a file. */
 export function classifyHelperAvailability(snapshot: unknown, variant: string): HelperAvailability {
   const evidence = isRecord(snapshot) ? snapshot : {}
   const probe = isRecord(evidence.helper_probe) ? evidence.helper_probe : {}
@@ -155,7 +155,7 @@ function judge(
     : ['recovered_observed', 'availability_restored']
 }
 
-/** What a repair changed, as far as the looks before and after it can tell. */
+/** Returns what a repair has changed, as far as the snapshots before and after it can show. */
 export function assessRepair(repair: AssessedRepair): RepairAssessment {
   const before = classifyHelperAvailability(repair.service_before, repair.variant)
   const after = classifyHelperAvailability(repair.service_after, repair.variant)

@@ -18,14 +18,14 @@ const SNAPSHOT_LIMIT_MS = 1800
 const EVIDENCE_LIMIT_MS = 2000
 const MAX_RECORDS = 64
 const MAX_RECORDS_BYTES = 98_304
-/** The log is asked for a little before the repair began. */
+/** The log is read from this many seconds before the repair's start. */
 const LOG_MARGIN_SECONDS = 15
 const MAX_LOG_SECONDS = 600
 
 const INSTALL_LINE =
   /\b(?:service_install_stage|service_registration_readback|service_operation|installation_state|service_retry) (\{.*\})\s*$/
 
-/** Neither a failure nor a collector that hangs may cost the repair more than the limit. */
+/** Returns `failed` if `collect` fails, and `timedOut` if it takes too long, because the repair waits for it. */
 const bounded = <Result>(
   limitMs: number,
   collect: () => Promise<Result>,
@@ -52,7 +52,7 @@ function parseRecord(text: string | undefined): Fields | null {
   }
 }
 
-/** Looks at the helper service around a repair, within bounds: the repair waits for the first look. */
+/** Collects evidence of the helper service before and after a repair. All steps have limits, since the repair waits. */
 export function createRepairEvidence({ platform, helper, connection, probe }: EvidenceSources) {
   const platformSnapshot = (signal: AbortSignal): Promise<unknown> =>
     platform === 'darwin' ? helper.macEvidence.macReadonlySnapshot(signal) : helper.serviceState(signal)
@@ -69,12 +69,12 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
     return { status, source: 'macos_repair_history', records }
   }
 
-  /** What the installer wrote about this repair into its own logs. */
+  /** Returns what the installer has written about this repair to its own logs. */
   async function readInstallLogs(operationId: string): Promise<Fields> {
     const signal = AbortSignal.timeout(SNAPSHOT_LIMIT_MS)
     const sources = ['install', 'install_state'] as const
     const { logs, files } = await readLogTails(helper.logPaths, sources, signal)
-    // The newest file of a source comes first. The state stays last, where it is kept: it tells how the repair ended.
+    // `logs` has the newest file first. The state must come last: the last records are kept, and it tells the outcome.
     const oldestFirst = sources.flatMap((source) => logs.filter((log) => log.source === source).toReversed())
     const found = oldestFirst.flatMap(({ source, text }) =>
       text
@@ -84,7 +84,7 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
         .map((record) => sanitizeServiceEvidence(record)),
     )
     const records = found.slice(-MAX_RECORDS)
-    // The first and the last tell the most.
+    // Records in the middle are removed, because the first and the last ones say the most.
     while (records.length > 2 && JSON.stringify(records).length > MAX_RECORDS_BYTES)
       records.splice(Math.floor(records.length / 2), 1)
     return {
@@ -132,7 +132,7 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
       )
     },
 
-    /** What the system said about the daemon since the repair began. */
+    /** Returns what the system has logged about the helper's daemon since the repair began. */
     async launchdLog(startedAt: string): Promise<unknown> {
       const seconds = Math.ceil((Date.now() - Date.parse(startedAt)) / 1000) + LOG_MARGIN_SECONDS
       if (!(seconds <= MAX_LOG_SECONDS)) return { status: 'not_collected', reason: 'window_too_old' }

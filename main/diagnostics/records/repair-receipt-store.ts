@@ -25,22 +25,22 @@ const MAX_IN_SNAPSHOT = 8
 const RETENTION_MS = 604_800_000
 const UPLOAD_LIMIT_MS = 20_000
 const LONGEST_DELAY = 3_600_000
-/** After the first, the second, the third and every later attempt. */
+/** The pauses after the first, the second, the third and every later attempt. */
 const RETRY_DELAYS = [60_000, 300_000, 900_000, LONGEST_DELAY]
 const TOO_MANY_REQUESTS = 429
 
 interface Deps extends AccountStoreDeps, EvidenceSources {
-  /** Which edition's service is repaired. */
+  /** The edition of the client whose service is repaired. */
   variant: string
 }
 
-/** One repair's receipt while the repair runs. */
+/** Adds the progress and the result of a running repair to its receipt. */
 interface RepairReceiptHandle {
   progress(event: RepairProgressEvent): void
   finish(result: RepairResult): void
 }
 
-/** Only the status, and sometimes the reason, when the receipts couldn't be read. */
+/** If the receipts couldn't be read, this has only the status and sometimes the reason. */
 export interface RepairReceiptSnapshot {
   status: 'present' | 'unavailable'
   reason?: 'account_changed'
@@ -64,19 +64,19 @@ async function openFolder(directory: string): Promise<AccountFolder> {
 }
 
 /**
- * Writes down every repair of the helper service and sends the platform a report of it. Both outlive the client: a
- * repair that it didn't see the end of is reported after the next start.
+ * Saves a receipt of every repair of the helper service, and sends a report of it to the platform. If the client ends
+ * before the repair does, the report is sent after the next start.
  */
 export function createRepairReceiptStore(deps: Deps) {
   const { scope, scopeExists } = deps
   const evidence = createRepairEvidence(deps)
   const queue = createOperationQueue()
-  /** The repairs that run in this process, or whose results are still being gathered. */
+  /** The ids of the repairs that are running in this process, or whose evidence is still being collected. */
   const active = new Set<string>()
   let isSending = false
   stores.add(queue)
 
-  /** To be called inside `queue.run` only: two writes at once would replace each other's file. */
+  /** Must only be called inside `queue.run`, because two simultaneous writes would replace each other's file. */
   async function write({ directory, key }: AccountScope, file: RepairReceipt) {
     const text = JSON.stringify(file)
     if (Buffer.byteLength(text) > MAX_BYTES) throw new Error('repair receipt exceeds limit')
@@ -86,7 +86,7 @@ export function createRepairReceiptStore(deps: Deps) {
 
   const save = (account: AccountScope, file: RepairReceipt) => queue.run(() => write(account, file))
 
-  /** Oldest first. Removes what is too old or too much; files that are no receipts stay as they are. */
+  /** Returns the receipts, the oldest first. Removes those that are too old or too many, but no other files. */
   const list = ({ directory, key }: AccountScope) =>
     queue.run(async (): Promise<RepairReceipt[]> => {
       if (!scopeExists(key)) return []
@@ -126,7 +126,7 @@ export function createRepairReceiptStore(deps: Deps) {
     await save(account, file)
   }
 
-  /** For a repair whose end was not seen, or after which nobody could look at the service any more. */
+  /** Completes a receipt if the client has ended before the repair, or before it could examine the service again. */
   async function completeLate(file: RepairReceipt) {
     const { receipt } = file
     if (receipt.outcome === 'running') {
@@ -160,7 +160,7 @@ export function createRepairReceiptStore(deps: Deps) {
     const { receipt, delivery } = next
     delivery.next_at = Date.now() + (RETRY_DELAYS[delivery.attempts] ?? LONGEST_DELAY)
     delivery.attempts++
-    // Before it is sent: a client that dies on the way must not send it again and again.
+    // Saved before the report is sent. Otherwise a client that crashes while sending would send it again and again.
     await save(account, next)
     if (!isCurrent()) return
     try {
@@ -203,8 +203,8 @@ export function createRepairReceiptStore(deps: Deps) {
     let isSaveWaiting = false
 
     /**
-     * However fast the steps come, one save runs and one waits, which takes along what comes meanwhile. It waits in the
-     * queue, or the flush on the way out would miss it.
+     * Saves the receipt. However fast the steps come, one save is running and one is waiting, which includes all steps
+     * that come before it starts. It waits in `queue`, because the flush at quit would miss it otherwise.
      */
     function checkpoint() {
       if (isSaveWaiting) return
@@ -235,7 +235,7 @@ export function createRepairReceiptStore(deps: Deps) {
   }
 
   return {
-    /** The repair waits for this: it looks at the service as it is before. Never rejects. */
+    /** Starts a receipt. The repair must wait for it, as the service is examined in its old state. Never rejects. */
     async begin(source: RepairOrigin): Promise<RepairReceiptHandle> {
       const account = scope()
       if (!account) return NO_RECEIPT

@@ -40,12 +40,12 @@ interface RepairStep {
   received_at: string
   at?: string
   elapsed_ms?: number
-  /** Whether the helper's installer measured the time, or the client. */
+  /** Who has measured the time: the helper's installer (`native`) or the client. */
   timing_source?: 'native' | 'client_observed'
   error_code?: number
 }
 
-/** What is told of a repair. */
+/** The record of a repair, which is also reported. */
 export interface RepairRecord {
   id: string
   purpose: 'helper_service_repair'
@@ -63,12 +63,12 @@ export interface RepairRecord {
   finished_at?: string
   elapsed_ms?: number
   result?: RepairResultSummary
-  /** Set when nobody looked at the service right after the repair. */
+  /** Set if the service was only examined after a restart of the client, and not right after the repair. */
   completion_observation?: 'after_client_restart'
   assessment?: RepairAssessment
 }
 
-/** The file: the record, and how far its way to the platform has got. */
+/** The content of a receipt's file: the record of the repair, and how far its delivery to the platform has got. */
 export interface RepairReceipt {
   schema_version: 1
   receipt: RepairRecord
@@ -81,7 +81,7 @@ export interface RepairReceipt {
     report_id?: string
     uploaded_at?: string
   }
-  /** The compressed report. What the platform gets is what was written down first, whatever becomes known later. */
+  /** The compressed report. It is never changed after it has been saved, so every attempt sends the same report. */
   payload_base64?: string
 }
 
@@ -114,14 +114,14 @@ export function createReceipt(
 
 const timeOf = ({ at, received_at }: RepairStep) => Date.parse(at ?? received_at)
 
-/** The time since the step began, for installers that don't measure it. */
+/** Returns the time since the step began, for installers that don't measure it. */
 function observeDuration(steps: RepairStep[], step: RepairStep): Partial<RepairStep> {
   const begun = steps.findLast(({ stage, state }) => stage === step.stage && state === 'running')
   const elapsed = begun && timeOf(step) - timeOf(begun)
   return isDuration(elapsed) ? { elapsed_ms: elapsed, timing_source: 'client_observed' } : {}
 }
 
-/** Steps of another operation, or of no known kind, are left out; false then. */
+/** Adds a step to the record. Returns false, and adds nothing, if it belongs to another operation or isn't valid. */
 export function addStep(record: RepairRecord, event: RepairProgressEvent, now: number): boolean {
   const { operationId, stage, state, at, elapsedMs, errorCode } = event
   const isKnown = isRepairStage(stage) && ['running', 'succeeded', 'failed'].includes(state)
@@ -155,7 +155,7 @@ export function finishRecord(record: RepairRecord, result: RepairResult, now: nu
   record.outcome = cancelled ? 'cancelled' : timedOut ? 'timed_out' : ok ? 'succeeded' : 'failed'
 }
 
-/** Writes the report down, once. */
+/** Creates the report that is sent, unless there is one already. */
 export async function freezeReceipt(file: RepairReceipt, secrets: readonly string[]) {
   if (file.payload_base64) return
   const { receipt, client, host } = file
@@ -175,7 +175,7 @@ export async function freezeReceipt(file: RepairReceipt, secrets: readonly strin
   file.payload_base64 = bytes.toString('base64')
 }
 
-/** Null for a file that is no receipt. `id` is what its name says. */
+/** Returns null if the file isn't a receipt. `id` is the id in the file's name. */
 export function readReceipt(text: string, id: string): RepairReceipt | null {
   let file: unknown
   try {

@@ -36,7 +36,7 @@ function start() {
     journal,
     spool,
   })
-  /** Kind and room of what was queued. */
+  /** Returns the kind and the room of each queued entry. */
   const queued = () => spool.enqueueEvidence.mock.calls.map(([kind, room]) => `${kind} ${room}`)
   const data = () => spool.enqueueEvidence.mock.lastCall![2]
   async function join(

@@ -10,7 +10,7 @@ import type { FeedbackSpool } from './feedback-spool'
 import type { SignalKind } from './spool/spool-file'
 
 const SPACING_MS = 900_000
-/** A room that fails this often is told of even while another room's report holds the place. */
+/** A room that has failed this often is reported even if another report was sent less than 15 minutes ago. */
 const STUBBORN_FAILURES = 3
 
 interface Deps {
@@ -20,12 +20,12 @@ interface Deps {
 }
 
 /**
- * Tells the platform, without asking the user, of rooms whose network fails or comes back, of low ratings, and of what
- * was seen of a game's search for its fellows. Nothing here throws, and nobody waits for it.
+ * Reports to the platform, without asking the user: rooms whose network fails or comes back, low ratings, and what was
+ * seen of a game's search for players. No function here throws, and no caller has to wait.
  */
 export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps) {
   const nextAt = { join_failure: 0, join_recovery: 0, discovery: 0 }
-  /** Since each room was last online. */
+  /** How often the network of each room has failed since it was last online. */
   const failures = new Map<string, number>()
   const reportedRooms = new Set<string>()
 
@@ -91,7 +91,7 @@ export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps)
     await spool.resume()
   }
 
-  /** A report that fails costs nobody anything. */
+  /** Ignores errors: a report that fails must not disturb the caller. */
   const quietly =
     <Value>(handle: (value: Value) => Promise<void>) =>
     (value: Value): void =>
@@ -102,7 +102,7 @@ export function createAutoDiagnosticsReporter({ context, journal, spool }: Deps)
       if (!context().session()) return
       await (report.outcome === 'failed' ? failed(report) : cameOnline(report))
     }),
-    /** From a page, and unchecked. */
+    /** Takes a rating from a page. It is unchecked until `readLowRating` has read it. */
     rating: quietly(rated),
     discovery: quietly(discovered),
   }

@@ -13,10 +13,10 @@ import { helperWarnings, versionMismatch } from './helper-warnings'
 import { manualUploadContext } from './manual-upload-context'
 
 const HELPER_LIMIT_MS = 20_000
-/** What the client writes by itself begins with these. */
+/** Matches descriptions that were written by the client itself and not by the user. */
 const AUTOMATIC = /^(自动诊断|联网测试)：/
 
-/** A part that fails is missing from the report, and costs none of the others. */
+/** Returns a part of the report. If it can't be collected, only this part is `unavailable`. */
 async function orUnavailable<Part>(collect: () => Promise<Part>) {
   try {
     return await collect()
@@ -25,7 +25,7 @@ async function orUnavailable<Part>(collect: () => Promise<Part>) {
   }
 }
 
-/** Asks the client, the helper and the machine for everything that a report holds. */
+/** Collects everything that a report contains, from the client, the helper and the machine. */
 export async function collectReport(
   description: string,
   context: DiagnosticContext,
@@ -33,14 +33,14 @@ export async function collectReport(
   signal: AbortSignal,
 ) {
   const { helperService } = context
-  // As they are now, not as they will be at the end; and what throws here leaves nothing running.
+  // The history and the endpoints are read first, as they are now. If this throws, nothing has been started yet.
   const history = context.networkHistory()
   const relayEndpoints = context.relayEndpoints()
-  // The limit is for the helper alone: one that hangs must not cost the logs on the disk.
+  // This limit is only for the helper. If it hangs, its logs are still read from the disk.
   const askHelper = (until: AbortSignal) => context.helper(limitedSignal(until, HELPER_LIMIT_MS))
 
   const componentsFound = collectComponents(context, signal)
-  // After them, as its script has little time, and three that start at once slow each other down.
+  // This starts after the components: its script has little time, and three scripts at once slow each other down.
   const environmentFound = componentsFound.then(() =>
     orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
   )
@@ -60,7 +60,7 @@ export async function collectReport(
   })
   const { incidents, helper } = found
   const failures = await windowsFailureEvidence(signal, context.resourceDir, helper, context)
-  // Last, so that the commands of this report are in it.
+  // This is read last, so that it includes the commands which were run for this report.
   const commands = await helperService.traces.readHelperCommandTraces(signal)
 
   const warnings = helperWarnings(helper)

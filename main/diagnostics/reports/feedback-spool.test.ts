@@ -16,7 +16,7 @@ const MINUTE = 60_000
 const HOUR = 3_600_000
 
 let root: string
-/** The signed-in account's id and token. */
+/** The id of the signed-in account, which is its token too. */
 let user: string
 /** How the platform answers a report, and the reports that it has received. */
 let platform: (id: string, signal: AbortSignal) => Response | Promise<Response>
@@ -62,7 +62,7 @@ beforeEach(async () => {
   platform = accept
   vi.mocked(uploadDiagnosticReport).mockImplementation(async (description, context) => {
     const { reportId, persist } = context.delivery!
-    // As the real one does: the spool is asked while it waits for its own report.
+    // The real function also reads the spool, while the spool waits for this report.
     const feedback = await context.persistentHistory()
     const report = { report_id: reportId, description, feedback, network_history: context.networkHistory() }
     await persist(gzipSync(JSON.stringify(report)))
@@ -197,7 +197,7 @@ test('nothing of one account travels under another', async () => {
   pass(HOUR)
   await spool.resume()
   expect([reports.length, await spool.snapshot()]).toMatchObject([1, { pending: 0 }])
-  // While a report is collected, too.
+  // The same must hold if the account changes while a report is being collected.
   await fail(spool)
   vi.mocked(uploadDiagnosticReport).mockImplementationOnce(async () => {
     user = '7'
@@ -219,7 +219,7 @@ test('holds eight entries, and none for longer than a day', async () => {
   expect(placed.filter(Boolean)).toHaveLength(7)
   expect(await spool.snapshot()).toMatchObject({ pending: 8, dropped: 1, awaiting_ready: true })
 
-  // The one in the batch takes the batch along.
+  // Only the entry in the batch is too old now. The batch is removed with it.
   pass(23 * HOUR + 1)
   await spool.prune(path.join(root, '7'), '7')
   expect(await read()).toMatchObject({ entries: { length: 7 }, expired: 1 })

@@ -29,9 +29,9 @@ const frozenNow = () => ({
 })
 
 /**
- * Keeps what is worth telling the platform until it has it, for each account in a file of its own. Entries are frozen
- * when something happens; later those that are ready become one report, which is stored and sent until it is confirmed.
- * Nothing here rejects.
+ * Keeps evidence for the platform until it is delivered, in one file for each account. An entry is stored when
+ * something happens. Later, all entries that are ready become one report, which is stored and sent until the platform
+ * confirms it. No function here rejects.
  */
 export function createFeedbackSpool(deps: AccountStoreDeps) {
   const { scope, context } = deps
@@ -55,7 +55,7 @@ export function createFeedbackSpool(deps: AccountStoreDeps) {
       }).catch(() => {})
     },
 
-    /** Gives the entry's id, for what is to be added within `delayMs`; null when nothing was stored. */
+    /** Returns the entry's id, with which more can be added within `delayMs`, or null if nothing was stored. */
     async enqueueEvidence(
       kind: SignalKind,
       roomId: string,
@@ -81,7 +81,7 @@ export function createFeedbackSpool(deps: AccountStoreDeps) {
       }).catch(() => null)
     },
 
-    /** Adds what became known later. `isReady` lets the entry go at once. */
+    /** Adds data to an entry. With `isReady`, the entry can be sent from now on. */
     async completeEvidence(id: string, more: Fields, historyAfter?: object, isReady = true): Promise<void> {
       const owner = reportOwner(deps)
       if (!owner) return

@@ -12,26 +12,26 @@ const TEXTS: Record<string, (source: string) => string> = {
   unreadable: (source) => `${source} 部分日志无法读取`,
   read_failed: (source) => `${source} 部分日志无法读取`,
 }
-/** Normal on any machine that has run for a while, and on one where the helper has never crashed. */
+/** These warnings are normal: long logs are cut, and there is no crash log if the helper has never crashed. */
 const IS_NORMAL = /:log_limit_reached$|^helper_crash:logs_unavailable$/
 
 const statusOf = (code: string) => code.slice(code.indexOf(':') + 1)
 
-/** `<source>:<status>` in words. */
+/** Returns the text for a code of the form `<source>:<status>`. */
 function helperWarningText(code: string): string {
   const status = statusOf(code)
   const text = Object.hasOwn(TEXTS, status) ? TEXTS[status] : undefined
   return text ? text(code.slice(0, code.indexOf(':'))) : code
 }
 
-/** What was missing while the helper's part was gathered: for the report, and the part of it that helps a user. */
+/** Returns what was missing in the helper's data: all warnings for the report, and the useful ones for the user. */
 export function helperWarnings({ warnings }: Fields): { report: string[]; user: string[] } {
   const codes = Array.isArray(warnings) ? warnings.filter(isText).slice(0, MOST_CODES) : []
   const isForUser = (code: string) => Object.hasOwn(TEXTS, statusOf(code)) && !IS_NORMAL.test(code)
   return { report: codes.map(helperWarningText), user: codes.filter(isForUser).map(helperWarningText) }
 }
 
-/** For the report alone: the user can't choose the helper's version. */
+/** Returns a warning if the helper has another version. It is only for the report: the user can't change this. */
 export function versionMismatch(clientVersion: string, { components }: Fields): string[] {
   const listed = Array.isArray(components) ? components.filter(isRecord) : []
   const version = listed.find(({ name }) => name === 'helper')?.version

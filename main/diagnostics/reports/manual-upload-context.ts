@@ -4,7 +4,7 @@ import type { Fields } from '../shapes'
 
 const MOST_WARNINGS = 8
 
-/** Where things stood when the user wrote the report, so that support needn't search the history for it. */
+/** Summarises the situation in which the user wrote the report, so that support needn't search the history. */
 export function manualUploadContext(
   history: NetworkHistory,
   { incidents }: Partial<PersistentHistory>,

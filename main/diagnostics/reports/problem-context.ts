@@ -10,7 +10,7 @@ const oneOf =
 
 const BAD_TEXT = '问题上下文字段过长或格式无效'
 
-/** In the order in which the report has them. */
+/** The fields in the order of the report, each with its check and its error text. */
 const FIELDS: [keyof ProblemContext, (value: unknown) => boolean, string][] = [
   ['role', oneOf('host', 'participant', 'unknown'), '房间角色无效'],
   ['sharedTestId', (id) => isText(id) && /^[\w-]{1,64}$/.test(id), '双端测试编号无效'],
@@ -23,7 +23,7 @@ const FIELDS: [keyof ProblemContext, (value: unknown) => boolean, string][] = [
   ['relatedSoftware', oneOf(true, false), '软件线索选项无效'],
 ]
 
-/** What the user says about the problem; refuses with the sentence for the first field that is wrong. */
+/** Checks what the user says about the problem. Refuses with the error text of the first field that is wrong. */
 export function validateProblemContext(value: unknown = {}): ProblemContext {
   if (!isRecord(value)) return refuse('问题上下文无效')
   const problem: ProblemContext = {}

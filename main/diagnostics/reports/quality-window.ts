@@ -10,10 +10,10 @@ import { projectHelperSnapshot } from './quality/helper-projection'
 
 const BEFORE_MS = 1_800_000
 const AFTER_MS = 60_000
-/** The window's end, and time for the helper's last answer. */
+/** How long the entry waits for more data: until the window ends and the helper has answered once more. */
 const READY_AFTER_MS = 75_000
 const SPACING_MS = 900_000
-/** A full spool stays full for a while, and measurements come every two seconds. */
+/** The pause after the spool was full. Measurements come every two seconds, and the spool stays full for longer. */
 const REFUSED_MS = 60_000
 const HELPER_LIMIT_MS = 6000
 
@@ -30,7 +30,7 @@ interface Deps {
   spool: Pick<FeedbackSpool, 'enqueueEvidence' | 'completeEvidence' | 'resume'>
   context: () => Pick<DiagnosticContext, 'helper'>
   history: (roomId: string) => OverlayHistorySnapshot
-  /** Read anew each time: what belongs to one sign-in, room or run of the core is never written under another. */
+  /** Called again before each write: data of one sign-in, room or run of the core must not be stored for another. */
   identity: () => QualityCaptureIdentity | null
 }
 
@@ -51,8 +51,8 @@ const sameCaptureGeneration = (now: QualityCaptureIdentity | null, owner: Qualit
   now.core === owner.core
 
 /**
- * Records what surrounds a bad moment of the room's network: the half hour before, the helper's state, and a minute
- * later both again. One window at a time, and one in 15 minutes for each account.
+ * Records evidence when the room's network is bad: the history of the half hour before, the helper's state, and both
+ * again a minute later. There is only one such window at a time, and one in 15 minutes for each account.
  */
 export function createQualityWindowCapture({ spool, context, history, identity }: Deps) {
   const nextAt = new Map<string, number>()
@@ -131,7 +131,7 @@ export function createQualityWindowCapture({ spool, context, history, identity }
   }
 
   return {
-    /** A measurement of the room's network. */
+    /** Called with each measurement of the room's network. */
     observe(record: OverlayQualityRecord) {
       if (isOpening || current || !(isQualityAnomalous(record.anchor) || isQualityAnomalous(record.node)))
         return
@@ -150,7 +150,7 @@ export function createQualityWindowCapture({ spool, context, history, identity }
       if (current && !isSameGeneration(current.owner)) void close('generation_changed')
     },
 
-    /** The entry stays, and goes out as it is. */
+    /** Ends the window. Its entry stays in the spool and is sent as it is. */
     dispose() {
       clearTimeout(current?.timer)
       current = null

@@ -21,7 +21,7 @@ afterEach(() => void vi.useRealTimers())
 
 const history = { events: [], samples: [], active_step: null, scope: 'current_application_run' }
 
-/** A Windows client whose programs print what they were started with. */
+/** Simulates a Windows client. Each program prints the first argument with which it was started. */
 function setUp(changes: object = {}, reply = () => Response.json({ id: 'r-1', expires_at: 'later' })) {
   const now = { session: { id: 'online', token: 'session-token' } as { id: string; token: string } | null }
   const run = vi.fn(async (_file: string, args: string[]) => ({
@@ -100,7 +100,7 @@ test('a report has every section, says what is missing, and holds no secret', as
       incident_history: { status: 'present' },
       manual_upload_context: {
         last_error_class: 'timeout',
-        // Not the one of the last failure.
+        // This is the current room, not the one of the last failure.
         active_room: '8',
         recent_incident: { room_id: '7' },
         helper_health: { connected: true },

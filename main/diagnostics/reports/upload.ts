@@ -30,10 +30,10 @@ const REFUSALS: Record<number, string> = {
 
 let isUploading = false
 
-/** Ends the upload when its time is up or its account is no longer the signed-in one. */
+/** Aborts the upload when its time is up or its account isn't signed in any more. */
 function guard({ session }: DiagnosticContext, owner: OnlineSession) {
   const ending = new AbortController()
-  // On Windows more than ten programs run at once and listen to it; Node.js would take that for a leak.
+  // On Windows, more than ten programs listen to this signal at once. Node.js would warn of a leak.
   setMaxListeners(0, ending.signal)
   const end = (sentence: string) => ending.abort(new Error(sentence))
   function checkOwner() {
@@ -46,7 +46,7 @@ function guard({ session }: DiagnosticContext, owner: OnlineSession) {
   ]
   return {
     signal: ending.signal,
-    /** Between two looks of the timer, too, nothing may go out under another's name. */
+    /** Throws if the upload was aborted. Checks the account again, which may have changed since the last interval. */
     check() {
       checkOwner()
       ending.signal.throwIfAborted()
@@ -57,7 +57,7 @@ function guard({ session }: DiagnosticContext, owner: OnlineSession) {
 
 type Guard = ReturnType<typeof guard>
 
-/** Piece by piece: a long history takes a while, and this process watches over the room meanwhile. */
+/** Redacts one part after another. A long history takes time, and must not block the control of the room's network. */
 async function redactSections<Sections extends object>(sections: Sections, secrets: string[]) {
   const redacted: Fields = {}
   for (const [name, section] of Object.entries(sections)) {
@@ -131,7 +131,7 @@ async function run(
   return { ...receipt, warnings: userWarnings }
 }
 
-/** Gathers one report and sends it, or hands it to the context's delivery. One at a time in the whole client. */
+/** Collects a report and sends it, or passes it to `context.delivery`. The whole client makes only one at a time. */
 export async function uploadDiagnosticReport(
   description: string,
   context: DiagnosticContext,

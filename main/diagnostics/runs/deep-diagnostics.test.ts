@@ -10,7 +10,7 @@ const peers = [
   { virtualIp: PEER, entry: false },
 ] as OverlayState['peers']
 
-/** Each run looks at the real network of this machine, so the played time passes no faster than the real one. */
+/** Each run examines the real network of this machine, so the fake time must not pass faster than the real time. */
 const soon = (check: () => void) => vi.waitFor(check, 10_000)
 
 beforeEach(() => {
@@ -18,7 +18,7 @@ beforeEach(() => {
   return () => void vi.useRealTimers()
 })
 
-/** Nobody listens at the origin. */
+/** No server listens at the origin, so the checks of the connection fail. */
 function setUp(room: Partial<OverlayState> = { roomId: '7', epoch: 1, virtualIp: '10.0.0.2', peers }) {
   const now = { login: { id: 'online-1', token: 'token-1' } as { id: string; token: string } | null, room }
   const answers: ((result: unknown) => void)[] = []

@@ -61,10 +61,10 @@ function demandPeer(peerIp: string | undefined, { virtualIp, peers }: OverlaySta
   if (!peerIp || !virtualIp || peerIp === virtualIp || !isTeammate) refuse('请选择当前房间已连接的对端')
 }
 
-/** Looks once, closely, at the way to the platform and, in a room, to one teammate. */
+/** Examines the connection to the platform and, in a room, to one teammate. */
 export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
   const { session, room } = deps
-  // The runtime's own client: unlike the shell's, it asks no proxy.
+  // The `fetch` of Node.js is used because it ignores proxies, unlike the shell's.
   const steps = stepsToPlatform(deps.origin, (url, init) => fetch(url, init))
   const layers = [
     ['DNS', steps.dns],
@@ -86,7 +86,7 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
     return now?.id === login.id && now.token === login.token
   }
 
-  /** Whether the run would now tell of another account, or of another room than its peer's. */
+  /** Whether the account has changed since the start of the run, or the room if the run tests a peer in it. */
   function isOutdated(run: Run): boolean {
     if (!isSignedIn(run)) return true
     const { report } = run

@@ -17,7 +17,7 @@ import { platformReachability } from './reachability'
 import { runStage, StageFailure } from './stages'
 
 const CONNECT_LIMIT_MS = 110_000
-/** The server takes the network back on time; the client stops waiting before that. */
+/** The client stops waiting this long before the server takes the network back. */
 const CONNECT_RESERVE_MS = 10_000
 const CONNECT_POLL_MS = 250
 const PACKETS_LIMIT_MS = 50_000
@@ -25,7 +25,7 @@ const HELPER_LIMIT_MS = 3000
 const MOST_BYTES = 262_144
 const MOST_PEERS = 8
 
-/** Of the helper's own snapshot: what explains a failed connection without its long logs. */
+/** The fields of the helper's snapshot that explain a failed connection, without its long logs. */
 const HELPER_FIELDS = [
   'status',
   'reason',
@@ -38,7 +38,7 @@ const HELPER_FIELDS = [
   'log_files',
 ]
 
-/** All that a test finds out; pages see only the part that `NetworkTestReport` names. */
+/** All results of a test. Pages only get the part that `NetworkTestReport` defines. */
 interface NetworkTestRecord extends NetworkTestReport {
   purpose: 'isolated_network_synthetic_test'
   system_snapshot?: Fields
@@ -53,7 +53,7 @@ interface NetworkTestRecord extends NetworkTestReport {
 
 export interface IsolatedTest {
   login: OnlineSession
-  /** Ends the test early; cleaning up goes on. */
+  /** Ends the test early. The cleanup still runs to its end. */
   signal: AbortSignal
   report: NetworkTestRecord
 }
@@ -67,7 +67,7 @@ export interface TestSurroundings {
 }
 
 interface Step {
-  /** The stage without which this one has nothing to work on, and is skipped. */
+  /** This stage is skipped unless the stage named here has passed. */
   needs?: NetworkTestStageKey
   run: Parameters<typeof runStage>[1]
 }
@@ -87,7 +87,7 @@ function judgeConnection({ rung, diagnostics }: OverlayState) {
   return rung > 0 || hasTrouble ? 'warn' : 'pass'
 }
 
-/** What the helper's exchange with the test's peer says of this machine. */
+/** Returns the status of the stage, according to the packets that the helper has exchanged with the test's peer. */
 function judgePacketStage(result: unknown): NetworkTestStage['status'] {
   const network = isRecord(result) && !result.cancelled && result.layered_network
   if (!isRecord(network) || !Array.isArray(network.results) || network.results.length === 0)
@@ -106,8 +106,8 @@ function outcomeOf(stages: NetworkTestStage[]): NetworkTestReport['outcome'] {
 }
 
 /**
- * Builds a network of its own beside all rooms, exchanges packets with the platform's peer in it and takes it down again.
- * Everything goes into the test's report; only a fault of this code rejects.
+ * Sets up a network that is independent of all rooms, exchanges packets with the platform's peer in it, and takes it
+ * down again. All failures go into the test's report. Only a bug in this code makes it reject.
  */
 export async function runIsolatedTest(
   { login, signal, report }: IsolatedTest,
@@ -161,7 +161,7 @@ export async function runIsolatedTest(
     report.peer_ip = allocation.peerIp
   }
 
-  /** Looks at the state again and again: a listener would go when the overlay is shut down. */
+  /** Waits for the connection. Polls the state, because the overlay drops all listeners when it shuts down. */
   async function connect({ lease, peerIp, expiresAt }: TestNetwork) {
     const roomId = `network-test:${report.id}`
     const deadline = Math.min(Date.now() + CONNECT_LIMIT_MS, expiresAt - CONNECT_RESERVE_MS)
@@ -210,7 +210,7 @@ export async function runIsolatedTest(
     return evidence
   }
 
-  /** What comes before cleaning up, which waits for none of them to succeed. */
+  /** The stages before the cleanup, which also runs if they fail. */
   const steps: Record<Exclude<NetworkTestStageKey, 'cleanup'>, Step> = {
     environment: { run: examineMachine },
     platform: { run: reachPlatform },
@@ -235,7 +235,7 @@ export async function runIsolatedTest(
     }
   }
 
-  /** The platform isn't kept waiting for the core: whoever signs out meanwhile can't give the network back any more. */
+  /** Returns the network without waiting for the core: once the user has signed out, it can't be returned. */
   async function cleanUp() {
     const ends = await Promise.allSettled([overlay.shutdown(), isAllocationTried && network.release()])
     return ends.every(({ status }) => status === 'fulfilled') ? 'pass' : 'warn'

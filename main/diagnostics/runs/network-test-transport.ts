@@ -25,7 +25,7 @@ const REFUSALS = new Set([
 export interface TestNetwork {
   peerIp: string
   lease: RoomNetLease
-  /** Wall time. */
+  /** Milliseconds since 1970. */
   expiresAt: number
 }
 
@@ -50,7 +50,7 @@ function readNetwork(answer: unknown, id: string): TestNetwork {
   return { peerIp, lease, expiresAt }
 }
 
-/** The network that the platform lends a client for a test, with a peer in it that answers. */
+/** Borrows a network for a test from the platform, with a peer in it that answers. */
 export function networkTestTransport(origin: string, fetch: Fetch, login: OnlineSession, id: string) {
   const call = (method: string, path: string, signal: AbortSignal, body?: string) =>
     fetch(`${origin}/api/v1/me/network-tests${path}`, {

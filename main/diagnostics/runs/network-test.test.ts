@@ -23,7 +23,7 @@ const packets = (counts: object) => ({
   layered_network: { passed: 3, warnings: 0, failed: 0, results: [{}], ...counts },
 })
 
-/** A machine and a platform on which every test passes; each member may be replaced. */
+/** Simulates a machine and a platform on which every test passes. Each member of `now` may be replaced. */
 function surroundings() {
   const login = { id: 'online-1', token: TOKEN }
   const calls: string[] = []
@@ -37,7 +37,7 @@ function surroundings() {
     healthz: 200,
     refusal: null as Response | null,
     lifeMs: 300_000,
-    /** What the core makes of a target. */
+    /** The state of the overlay after `want` was called. */
     reached: { phase: 'online', virtualIp: '10.126.127.9', peers: [peer(PEER)] } as Partial<OverlayState>,
     packets: async (): Promise<unknown> => packets({}),
     isStuck: false,
@@ -250,7 +250,7 @@ test.each<[string, (test: ReturnType<typeof surroundings>) => void, string | nul
   await vi.advanceTimersByTimeAsync(1000)
   expect(runner.read(PAGE, id).state).toBe('running')
   end(test)
-  // Before the core is down: the account may be signed out by then.
+  // The network is returned before the core has stopped, because the account may be signed out by then.
   await vi.advanceTimersByTimeAsync(500)
   expect(calls.slice(-2)).toEqual(['shutdown', `DELETE /api/v1/me/network-tests/${id}`])
   await test.ended()
@@ -272,7 +272,7 @@ test('an upload that fails is tried three times, a minute apart, and blocks no r
   runner.start(PAGE)
   await until(() => report().state === 'uploading')
   expect([runner.busy(), runner.holdsNetwork()]).toEqual([true, false])
-  // All that can be stopped is over.
+  // This does nothing: only the upload is still running, and it can't be stopped.
   runner.cancel(PAGE)
   await ended()
   expect(report()).toMatchObject({ state: 'done', upload: { status: 'failed', retries: true } })

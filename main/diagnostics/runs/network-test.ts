@@ -16,9 +16,9 @@ const MOST_PENDING = 4
 
 /** A test belongs to the page that started it; `owner` is that page's id. */
 export interface NetworkTestRunner {
-  /** Also while a report uploads. */
+  /** Whether a test is running or a report is being uploaded. */
   busy(): boolean
-  /** Whether the test has a network up, or may have. */
+  /** Whether the test has set up a network, or may have done so. */
   holdsNetwork(): boolean
   start(owner: number): NetworkTestReport
   currentReport(owner: number): NetworkTestReport | null
@@ -31,7 +31,7 @@ export interface NetworkTestRunner {
 
 interface Deps extends TestSurroundings {
   session: () => OnlineSession | null
-  /** The machine's network is needed for something else. */
+  /** Whether the machine's network is needed for something else, so that no test may run. */
   occupied: () => boolean
   upload?: typeof uploadDiagnosticReport
 }
@@ -69,12 +69,12 @@ function publicReport({ report }: NetworkTest): NetworkTestReport {
   return structuredClone({ id, started_at, finished_at, state, outcome, stages, upload })
 }
 
-/** Runs that may still hold a network. */
+/** The tests that may still have a network. */
 const underWay = new Set<Promise<void>>()
 
 /**
- * For the way out, on which every test ends by itself. A network that isn't given back before the online session ends
- * stands for minutes, in which the account can't test again.
+ * Called at quit, when every test ends by itself. Waits until the tests have returned their networks. After the end of
+ * the online session this isn't possible, and the account can't test again for minutes.
  */
 export const settleNetworkTests = (limitMs: number): Promise<unknown> =>
   withinLimit(limitMs, Promise.allSettled(underWay), undefined)
@@ -82,10 +82,10 @@ export const settleNetworkTests = (limitMs: number): Promise<unknown> =>
 const isExpired = ({ report }: NetworkTest) => Date.parse(report.started_at) < Date.now() - KEPT_MS
 const endState = ({ signal }: NetworkTest) => (signal.aborted ? 'cancelled' : 'done')
 
-/** Tests, outside any room, whether this machine can build a network; each test ends as an uploaded report. */
+/** Tests outside of any room whether this machine can set up a network. The report of each test is uploaded. */
 export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
   const { session, occupied, diagnostics, upload = uploadDiagnosticReport } = deps
-  /** By the test's id, the oldest first. */
+  /** The tests whose upload has failed, by the test's id, the oldest first. */
   const pendingUploads = new Map<string, NetworkTest>()
   let current: NetworkTest | null = null
   let uploading = false
@@ -101,14 +101,14 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
     return now?.id === login.id && now.token === login.token
   }
 
-  /** Later than this there is nothing to stop: the test cleans up in any case. */
+  /** Ends a running test early. Afterwards there is nothing to stop, because every test cleans up anyway. */
   function end({ report, ending }: NetworkTest) {
     if (report.state !== 'running') return
     report.state = 'stopping'
     ending.abort()
   }
 
-  /** The last test, as long as its account is signed in and it is worth telling. */
+  /** Returns the last test. Null: there is none, it is too old, or its account isn't signed in. */
   function known(): NetworkTest | null {
     if (current && !busy() && isExpired(current)) current = null
     return current && isSignedIn(current) ? current : null

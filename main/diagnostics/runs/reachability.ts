@@ -9,8 +9,8 @@ import { failureCode } from './stages'
 const LAYER_LIMITS_MS = { dns: 5000, tcp: 5000, api: 6000 }
 
 /**
- * The way to the platform, each part by itself: its name, a plain connection, and an answer. They reject with what is
- * in the way. Name and connection go past any proxy, as the net core does.
+ * Returns the steps of a connection to the platform: the lookup of its name, a plain connection, and an HTTP request.
+ * Each step rejects with its error. The first two ignore any proxy, as the net core does.
  */
 export function stepsToPlatform(origin: string, fetch: Fetch) {
   const url = new URL('/healthz', origin)
@@ -27,7 +27,7 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
       // Without a listener, an error after the connection is made would end the client.
       socket.on('error', () => {})
       try {
-        // Given the signal, `once` would call a time-out an abort.
+        // If `once` got the signal, it would report a time-out as an abort.
         await untilAborted(signal, once(socket, 'connect'))
       } finally {
         socket.destroy()
@@ -35,7 +35,7 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
     },
 
     async api(signal: AbortSignal) {
-      // An answer that the client has kept would pass on a dead line.
+      // Without `no-store`, an answer from the cache would hide that there is no connection.
       const reply = await fetch(url.href, { signal, redirect: 'error', cache: 'no-store' })
       await reply.body?.cancel()
       if (!reply.ok) throw new Error(`HTTP ${reply.status}`)
@@ -43,7 +43,7 @@ export function stepsToPlatform(origin: string, fetch: Fetch) {
   }
 }
 
-/** Tries every step, also after one that failed. Rejects only after an abort. */
+/** Runs every step, even if one of them fails. Rejects only after an abort. */
 export async function platformReachability(origin: string, fetch: Fetch, signal: AbortSignal) {
   const steps = stepsToPlatform(origin, fetch)
   const checks: { layer: string; status: 'pass' | 'unavailable'; code?: string; elapsed_ms: number }[] = []

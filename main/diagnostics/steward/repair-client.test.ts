@@ -13,8 +13,8 @@ import type { CommandMachine } from './commands/command'
 import { freshReceipt, saveReceipt } from './receipt'
 import { createStewardRepairClient } from './repair-client'
 
-// The platform, the helper and its programs are the developer's own and real; only the pauses are over at once.
-// A command is three programs, one started by the other, and each of them takes a busy Windows seconds.
+// These tests use the stand-ins for the platform and the helper, and start real programs. Only the pauses take no time.
+// A command consists of three programs that start each other, and on a busy Windows machine each takes seconds.
 const PATIENCE = { timeout: 30_000 }
 vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
 
@@ -30,7 +30,7 @@ let steward: ReturnType<typeof createStewardRepairClient>
 const action = vi.fn<(kind: string, signal: AbortSignal) => Promise<unknown>>()
 const collect = vi.fn(async () => ({ host: {}, snapshot: {}, logs: [] }))
 
-/** The client as it is after a start, over what an earlier one has left in its folder. */
+/** Starts a new client on the files that the previous one has left. */
 function createClient() {
   return createStewardRepairClient({
     origin: `http://127.0.0.1:${platform.port}`,
@@ -88,7 +88,7 @@ const shell = (command: unknown, more = {}) => order('shell', { command, ...more
 const job = (id: string) => repairs().job(session().id, id)
 const ended = (id: string, expected: object) => expect.poll(() => job(id), PATIENCE).toMatchObject(expected)
 const polls = () => platform.controls.requests.filter(({ path }) => path.endsWith('/poll'))
-/** Without the client noticing that its login has changed. */
+/** Reads the session with another login, without the client noticing the change. */
 function readAs(reader: typeof login) {
   const now = login
   login = reader
@@ -99,7 +99,7 @@ function readAs(reader: typeof login) {
   }
 }
 const echo = (text: string) => `echo ${text}`
-/** Prints, and then runs until somebody ends it or its shell: Wine can't end a whole tree of processes. */
+/** Runs until it or its shell is ended. It watches its shell because Wine can't end a whole tree of processes. */
 const endless = `"${process.execPath}" -e "console.log('begun');setInterval(()=>process.kill(process.ppid,0),50)"`
 
 test.each([{}, { elevated: true }])(
@@ -229,7 +229,7 @@ test.each([
   ['to how the one before ended', '/jobs/{jobId}/updates'],
 ])('a job runs although the answer %s got lost', async (_case, path) => {
   await open()
-  // It prints nothing, so its end is all there is to tell.
+  // The first command prints nothing, so only its end is reported.
   const ids = [shell('exit 0'), order('repair_service')]
   platform.controls.next.loseReply(`POST /me/ai-repair-sessions/{id}${path}`)
   for (const id of ids) await ended(id, { state: 'succeeded' })
@@ -292,7 +292,7 @@ test('an executor that dies leaves its command unconfirmed', async () => {
     finished: async () => {},
   }
   machine.traces = { openHelperCommandTrace: async () => trace }
-  // The command outlives its executor, until its file goes.
+  // The command goes on without its executor until this file is removed.
   const alive = path.join(folder, 'alive')
   await writeFile(alive, '')
   const script = `console.log('last');setInterval(()=>require('fs').existsSync('alive')||process.exit(),50)`
@@ -348,7 +348,7 @@ test('a platform that asks for patience takes neither the session nor its comman
   expect([steward.read(PAGE)?.fullAccess, job(id).state]).toEqual([true, 'running'])
 })
 
-// Windows lets only administrators make such a link.
+// On Windows only some users may create symbolic links.
 test.skipIf(process.platform === 'win32')('a job that can’t be put on record never runs', async () => {
   await open()
   await rm(path.join(folder, session().id), { recursive: true })
@@ -359,7 +359,7 @@ test.skipIf(process.platform === 'win32')('a job that can’t be put on record n
 })
 
 test('no request follows a redirect', async () => {
-  // Not 307: Node.js itself can't send such a body twice.
+  // The status isn't 307, because Node.js can't send such a body a second time.
   const elsewhere = { status: 302, headers: { Location: '/api/v1/elsewhere' } }
   platform.controls.next.fail('POST /me/ai-repair-sessions', elsewhere)
   await expect(open()).rejects.toThrow('网络连接失败')

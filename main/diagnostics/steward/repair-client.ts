@@ -22,7 +22,7 @@ interface Deps {
   version: string
   platform: NodeJS.Platform
   directory: string
-  /** What the steward is told of this machine when a session opens. */
+  /** Returns what the steward is told about this machine when a session opens. */
   collect: (signal: AbortSignal) => Promise<Fields>
   action: (kind: string, signal: AbortSignal, owner: number) => Promise<unknown>
   machine: CommandMachine
@@ -35,7 +35,7 @@ interface Order {
   localResult: Fields
   fullAccess: boolean
   conversationId?: number
-  /** As it was when the page asked. */
+  /** The value of `epoch` when the page called `start`. */
   epoch: number
 }
 
@@ -45,22 +45,22 @@ const view = ({ detail, fullAccess }: StewardRun): StewardSessionDetail =>
   structuredClone({ ...detail, fullAccess })
 
 /**
- * The steward's repair session, as the page that owns it sees and steers it. `run.ts` has its states, `pump.ts` what
- * happens every second, `job.ts` how a job runs at most once, `commands/` the two ways in which a command runs.
+ * Lets a page control a session in which the steward repairs this machine. `run.ts` has the session's states, `pump.ts`
+ * its work of every second, `job.ts` how a job runs at most once, `commands/` the two ways to run a command.
  */
 export function createStewardRepairClient(deps: Deps) {
   const { session, directory } = deps
   let run: StewardRun | null = null
-  /** The page whose `start` is under way. */
+  /** The page whose call of `start` is still running, or null. */
   let startingOwner: number | null = null
-  /** Moves when that page closes what it is still opening. */
+  /** Increased when the page closes its session before the session is open. */
   let epoch = 0
 
   const isLogin = (login: OnlineSession) => {
     const now = session()
     return now?.id === login.id && now.token === login.token
   }
-  /** Ends what belongs to another login than the current one, whoever comes upon it first. */
+  /** Returns whether the session has stopped. Stops it first if its login isn't the current one any more. */
   function isOver(asked: StewardRun): boolean {
     if (asked.phase !== 'stopped' && !isLogin(asked.login)) stopRun(asked, '账号或在线会话已变更')
     return asked.phase === 'stopped'
@@ -86,16 +86,16 @@ export function createStewardRepairClient(deps: Deps) {
     try {
       await requests.patch(closed, { close: true })
     } catch {
-      // The pump sends the close again.
+      // The pump sends the request again.
       return
     }
     if (!closed.job) stopRun(closed)
   }
 
-  /** The member has pressed the button again in a conversation whose session is still open. */
+  /** Called when the user starts a repair in a conversation whose session is still open. */
   async function continueRun(known: StewardRun, localResult: Fields, fullAccess: boolean) {
     if (!fullAccess) return view(known)
-    // Asked before the wait: what the member withdraws meanwhile stays withdrawn.
+    // Read before the request: if the user withdraws the permission during the request, it must stay withdrawn.
     const isGranting = !known.fullAccess
     if (Object.keys(localResult).length > 0) await requests.patch(known, { local_result: localResult })
     const open = openRun(known.owner) ?? refuse('修复会话已结束')
@@ -174,7 +174,7 @@ export function createStewardRepairClient(deps: Deps) {
       }
     },
 
-    /** Nothing of one account's session is shown to the next. */
+    /** Returns null if the session belongs to another account than the current one. */
     read(owner: number): StewardSessionDetail | null {
       const own = ownRun(owner)
       if (!own || own.login.token !== session()?.token) return null
@@ -190,7 +190,7 @@ export function createStewardRepairClient(deps: Deps) {
     async permission(owner: number, granted: boolean) {
       const open = openRun(owner)
       if (open) await permission.change(open, granted)
-      // What has ended allows nothing any more, so there is nothing left to withdraw.
+      // A session that has ended allows nothing, so there is nothing to withdraw.
       else if (granted) refuse('修复会话已结束')
     },
 
@@ -198,7 +198,7 @@ export function createStewardRepairClient(deps: Deps) {
       await requests.patch(openRun(owner) ?? refuse('修复会话已结束'), { local_result: result })
     },
 
-    /** What runs here for the login that has ended stops now, however long the platform's next answer takes. */
+    /** Called after a sign-out. Stops the session's job now, without waiting for the platform's next answer. */
     signedOut() {
       if (run) isOver(run)
     },

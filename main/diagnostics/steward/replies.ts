@@ -9,10 +9,10 @@ function recordOf(reply: unknown): Fields {
   return reply
 }
 
-/** Ids of sessions and jobs name folders here, and stand in addresses, where dots would lead elsewhere. */
+/** The ids of sessions and jobs are used as folder names and in addresses, where dots would lead elsewhere. */
 const isFolderName = (id: unknown): id is string => isText(id) && !/^\.{0,2}$|[/\\]/.test(id)
 
-/** Jobs that can't be kept here are left out, and so never run. */
+/** Leaves out jobs that aren't valid or can't be stored here, so they never run. */
 const readJobs = (value: unknown): StewardJob[] =>
   (Array.isArray(value) ? value : []).filter(isRecord).flatMap((job) => {
     const { id, action, state, args } = job

@@ -20,7 +20,7 @@ const LIMIT_MS = 15_000
 const compress = promisify(gzip)
 const encode = encodeURIComponent
 
-/** The platform has answered, and said no. */
+/** Thrown if the platform has answered a request with an error. */
 export class RefusedRequest extends Error {
   constructor(
     readonly status: number,
@@ -37,7 +37,7 @@ function refusalOf(status: number, reply: unknown): RefusedRequest {
 
 export type StewardRequests = ReturnType<typeof createStewardRequests>
 
-/** What the client says to the platform about a repair session. */
+/** The requests to the platform about a repair session. */
 export function createStewardRequests({ origin, fetch }: { origin: string; fetch: Fetch }) {
   async function send(
     { login, key }: Omit<Access, 'id'>,
@@ -45,7 +45,7 @@ export function createStewardRequests({ origin, fetch }: { origin: string; fetch
     path: string,
     body?: object,
   ): Promise<unknown> {
-    // The machine's logs travel with it.
+    // This request contains the machine's logs, so it is compressed and gets more time.
     const isCreation = path === ''
     const text = body && JSON.stringify(body)
     const response = await fetch(`${origin}/api/v1/me/ai-repair-sessions${path}`, {
@@ -65,7 +65,7 @@ export function createStewardRequests({ origin, fetch }: { origin: string; fetch
     })
     if (!response.ok) throw refusalOf(response.status, await response.json().catch(() => null))
     if (response.status === 204) return undefined
-    // A proxy's own page is no sign that the platform has taken anything.
+    // A proxy may have answered with a page of its own. Then the platform may not have received the request.
     return response.json().catch(() => {
       throw invalidReply()
     })
@@ -87,7 +87,7 @@ export function createStewardRequests({ origin, fetch }: { origin: string; fetch
     read: async (access: Access, after: number) =>
       readDetail(await inSession(access, 'GET', `?after=${after}`), after),
 
-    /** A piece of a job's output, or its final state. */
+    /** Sends a part of a job's output, or its final state. */
     async update(access: Access, jobId: string, update: Fields) {
       await inSession(access, 'POST', `/jobs/${encode(jobId)}/updates`, update)
     },

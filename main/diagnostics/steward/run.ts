@@ -3,19 +3,19 @@ import type { RepairCommandHandle, RepairCommandState } from './commands/command
 import type { StewardJobReceipt } from './receipt'
 
 /*
- * One session in which the steward works on this machine. The client holds the last one; only one at a time isn't
- * stopped.
+ * One session in which the steward works on this machine. The client keeps the last session. A new one can only start
+ * when the last one has stopped.
  *
- *   phase     meanwhile                                          leaves it when
- *   open      jobs are taken, run and reported                   the page closes it or is gone, or the platform has
- *                                                                closed it or refuses whatever is sent     → closing
- *   closing   nothing starts; the last job is stopped, and       no job is left, or the platform refuses whatever is
- *             what it printed still goes out                     sent                                      → stopped
- *   stopped   the page may still read what happened              another session takes its place
- *   any       –                                                  its login is no longer the current one    → stopped
+ *   phase     in this phase                                      the phase ends when
+ *   open      jobs are taken, run and reported                   the page closes the session or is gone, or the
+ *                                                                platform closes it or refuses all requests → closing
+ *   closing   no job starts; the last job is stopped, and        no job is left, or the platform refuses all requests
+ *             the rest of its output is sent                                                               → stopped
+ *   stopped   the page can still read what happened              another session takes its place
+ *   any       –                                                  the login isn't the current one any more  → stopped
  */
 export interface StewardRun {
-  /** The page that started it. */
+  /** The id of the page that has started the session. */
   owner: number
   conversationId?: number
   login: OnlineSession
@@ -23,49 +23,49 @@ export interface StewardRun {
   key: string
   id: string
   phase: 'open' | 'closing' | 'stopped'
-  /** The member lets the steward change things on this machine. */
+  /** Whether the user allows the steward to change this machine. */
   fullAccess: boolean
-  /** What the platform hasn't been told of that yet. */
+  /** The last change of `fullAccess` that the platform hasn't received yet. */
   pendingPermission: PermissionChange | null
-  /** The last of the requests that tell it. */
+  /** Settles when the last request with such a change has ended. */
   permissionSync: Promise<void>
   detail: Omit<StewardSessionDetail, 'fullAccess'>
   job: StewardJobSlot | null
-  /** What the platform gave to this run last. It may have to wait until the platform knows how the one before ended. */
+  /** The last job that the platform has assigned to this run. It has to wait until the job before it is reported. */
   claimedJobId: string | null
-  /** From a poll's start until its answer is there. */
+  /** True from the start of a poll until its answer has arrived. Stays true if the answer gets lost. */
   isPolling: boolean
 }
 
-/** Keeps its id until the platform has taken it, however often it is sent. */
+/** A change of `fullAccess`. Its id stays the same however often it is sent. */
 interface PermissionChange {
   request_id: string
   full_access: boolean
 }
 
-/** The job that is being done, from when it is taken until the platform knows how it ended. */
+/** The current job, from when it is taken until the platform knows how it ended. */
 export interface StewardJobSlot {
   job: StewardJob
   folder: string
   receipt: StewardJobReceipt
   controller: AbortController
-  /** Of a command, from its start on. */
+  /** Only set for a command that has been started. */
   handle?: RepairCommandHandle
-  /** What the handle said last. */
+  /** The last state that the handle has returned. */
   lastState?: RepairCommandState
 }
 
-/** These change the machine, and run only while the member allows it. */
+/** These actions change the machine, and only run while the user allows it. */
 const PRIVILEGED_ACTIONS = ['shell', 'repair_service', 'reconnect']
 
-/** Why the job may neither start nor go on; null when it may. */
+/** Returns why the job may neither start nor go on, or null if it may. */
 export function objectionTo({ phase, fullAccess }: StewardRun, { action }: StewardJob): string | null {
   if (phase !== 'open') return '修复会话已结束'
   if (fullAccess || !PRIVILEGED_ACTIONS.includes(action)) return null
   return action === 'shell' ? '完全访问权限未开启' : '需要用户授权后才能执行此操作'
 }
 
-/** Asked again on every pass while it holds: the helper may have been out of reach the first time. */
+/** Stops the current job. Called again on each pass, because the helper may not have been reachable before. */
 export function stopJob({ job }: StewardRun) {
   job?.controller.abort(new Error('操作已停止'))
   job?.handle?.cancel().catch(() => {})

@@ -18,6 +18,6 @@ const LOCATIONS: [AppLocation, RegExp][] = [
   ['temporary', /^\/(private\/)?var\/folders\//],
 ]
 
-/** Where on a Mac a path lies, without naming it. */
+/** Returns in what kind of place on a Mac a path lies, without revealing the path. */
 export const classifyAppLocation = (file: string): AppLocation =>
   LOCATIONS.find(([, pattern]) => pattern.test(file))?.[0] ?? 'other'

@@ -27,7 +27,7 @@ const NATIVE_STAGES: unknown[] = [
   'system_query',
 ]
 
-/** Newest first. What bears a date to come was written before the user put the clock back, and counts as the oldest. */
+/** Sorts trace files, newest first. Files with a future date come last: the clock was set back after their writing. */
 export function traceFiles(names: string[]): string[] {
   const now = String(Date.now())
   const files = names.filter((name) => FILE_NAME.test(name)).toSorted()
@@ -47,7 +47,7 @@ function readTraceError(value: unknown) {
 
 type TraceRecord = Record<string, unknown>
 
-/** Other programs can write into these files, so only lines of the known shape count. */
+/** Reads one line. Null if it isn't valid: other programs can write into these files, too. */
 function readLine(line: string, operationId: string): TraceRecord | null {
   let record: unknown
   try {

@@ -15,10 +15,10 @@ import {
 } from './command-trace-records'
 
 export interface HelperCommandTrace {
-  /** Tells the helper program under which id to add its own lines; null for commands that ask for elevation. */
+  /** Tells the helper program under which id to add its own lines. Null for commands that run as administrator. */
   nativeEnvironment: { VSL_DESKTOP_HELPER_TRACE: string } | null
   spawned(pid: number | undefined): void
-  /** Resolves when that is written down. */
+  /** Records the end of the run. Resolves when the record is written. */
   finished(error?: unknown): Promise<void>
 }
 
@@ -28,7 +28,7 @@ const PRUNE_EVERY = 16
 // Windows has neither of these two flags.
 const SAFE_OPEN = (constants.O_NOFOLLOW ?? 0) | (constants.O_NONBLOCK ?? 0)
 
-/** Other programs of the user can reach the file, so it may have been swapped for a link or a pipe meanwhile. */
+/** Appends a record, unless the file was replaced by a link or a pipe. Other programs of the user could do this. */
 async function append(file: string, record: object, flags: number) {
   const line = `${JSON.stringify(record)}\n`
   const known = flags & constants.O_EXCL ? null : await lstat(file, { bigint: true })
@@ -51,7 +51,7 @@ async function prune(folder: string) {
 
 export type CommandTraces = ReturnType<typeof createCommandTraces>
 
-/** One small file for each run of the helper program, written before the run and readable whatever becomes of it. */
+/** Records each run of the helper program in a small file, which is created before the run and survives a crash. */
 export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.ProcessEnv) {
   const folder =
     platform === 'win32' && env.LOCALAPPDATA
@@ -60,7 +60,7 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
   let attemptSource: () => string | null = () => null
   let opened = 0
 
-  /** To be awaited before the run: the helper program adds its lines to the file that is made here. */
+  /** Creates the file for a run. Must be awaited before the run, because the helper program adds lines to the file. */
   async function openHelperCommandTrace(command: HelperCommand): Promise<HelperCommandTrace | null> {
     if (!folder) return null
     const operationId = `${String(Date.now()).padStart(13, '0')}-${randomUUID()}`
@@ -79,7 +79,7 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
       attempt_id: attemptId,
       ...more,
     })
-    /** One after the other. A trace that can't be written must not disturb the run. */
+    /** Appends one line after the other. A line that can't be written is dropped: it must not disturb the run. */
     function add(line: object) {
       written = written.then(() => append(file, line, constants.O_APPEND)).catch(() => {})
       return written
@@ -115,14 +115,14 @@ export function createCommandTraces(platform: NodeJS.Platform, env: NodeJS.Proce
   }
 
   return {
-    /** Whose overlay attempt the commands from now on belong to. */
+    /** Sets the function that returns the id of the current overlay attempt. Each later trace contains this id. */
     setTraceAttemptSource(source: () => string | null) {
       attemptSource = source
     },
 
     openHelperCommandTrace,
 
-    /** Null where no traces are written. Rejects only when the signal aborts. */
+    /** Null on systems where no traces are written. Rejects only when the signal aborts. */
     readHelperCommandTraces: async (signal: AbortSignal): Promise<HelperCommandTraces | null> =>
       folder ? readTraceFolder(folder, signal) : null,
 

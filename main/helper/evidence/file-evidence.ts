@@ -4,7 +4,7 @@ import { toolEvidence } from './mac-tool'
 
 export type Evidence = { status: string; [field: string]: unknown }
 
-/** What a path holds, judged without following links. */
+/** Describes what lies at a path. Links are not followed. */
 export async function statEvidence(file: string, signal: AbortSignal): Promise<Evidence> {
   if (signal.aborted) return { status: 'cancelled' }
   try {

@@ -18,7 +18,7 @@ export const daemonIdentity = (appId: string): DaemonIdentity => ({
   plistName: `${appId}.helper.plist`,
 })
 
-/** The daemon as launchd describes it; fields that it did not print, or not in the expected shape, are missing. */
+/** launchd's description of the daemon. Fields that launchd didn't print in the expected form are missing. */
 export interface LaunchdRecord {
   status: string
   state?: string
@@ -31,7 +31,7 @@ export interface LaunchdRecord {
 
 export const BUNDLE_PROGRAM = 'Contents/Resources/vostrala-helper'
 
-/** Where the daemon's description lies inside the app. */
+/** The path of the daemon's property list inside the app. */
 export const daemonPlist = (resourceDir: string, { plistName }: DaemonIdentity): string =>
   path.resolve(resourceDir, '..', 'Library', 'LaunchDaemons', plistName)
 
@@ -53,7 +53,7 @@ function readProperties(text: string) {
   return { properties, penalty_box: properties.includes('penalty box') }
 }
 
-/** Only what can name neither the user nor a place on the disk leaves this function. */
+/** Turns launchd's output into a record that contains neither the user's name nor any path. */
 function readRecord(values: Map<string, string>, resourceDir: string, identity: DaemonIdentity) {
   const read = <T>(key: string, reader: (text: string) => T) => {
     const text = values.get(key)

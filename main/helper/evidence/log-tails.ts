@@ -15,7 +15,7 @@ interface LogTails {
   files: { source: LogSource; file: string; status: FileStatus; truncated?: boolean }[]
 }
 
-/** How much of a source is read, counted from its end, and how many older files it may have. */
+/** How many bytes of each source are read, counted from its end, and how many older files the source may have. */
 const SOURCES: [LogSource, { budget: number; rotations: number }][] = [
   ['helper', { budget: 262_144, rotations: 5 }],
   ['netcore', { budget: 262_144, rotations: 5 }],
@@ -103,7 +103,7 @@ async function askHelper(ask: (signal: AbortSignal) => Promise<unknown>, signal:
   }
 }
 
-/** The helper's own export, with what it could not give read from the disk. Rejects only when the signal aborts. */
+/** Returns the helper's own log export. Missing logs are read from the disk. Rejects only when the signal aborts. */
 export async function mergeHelperLogs(
   ask: (signal: AbortSignal) => Promise<unknown>,
   paths: HelperLogPaths,
@@ -126,7 +126,7 @@ export async function mergeHelperLogs(
   const tails = await readLogTails(paths, local, signal)
   return {
     ...base,
-    // What the helper gave stays where the disk gives nothing: its logs may be closed to the user.
+    // If the disk gives nothing, the helper's logs are kept: the user may not have the right to read the files.
     logs: [
       ...exported.filter(({ source }) => !tails.logs.some((log) => log.source === source)),
       ...tails.logs,

@@ -50,7 +50,7 @@ export async function codesignEvidence(file: string, signal: AbortSignal, run: P
   }
 }
 
-/** The daemon's description inside the app, compared with what it should say. */
+/** Compares the daemon's property list inside the app with its expected content. */
 export async function launchDaemonPlistEvidence(
   resourceDir: string,
   identity: DaemonIdentity,
@@ -86,7 +86,7 @@ export async function launchDaemonPlistEvidence(
 const PROCESS_LINE =
   /^\s*(\d+)\s+([A-Z][a-z]{2}\s+[A-Z][a-z]{2}\s+\d{1,2}\s+\d\d:\d\d:\d\d\s+\d{4})\s+(\S.*?)\s*$/
 
-/** The process behind the id that launchd names, which may be another program's by now. */
+/** Describes the process with the id that launchd has named. By now the id may belong to another program. */
 export async function daemonProcess(
   pid: number | undefined,
   resourceDir: string,

@@ -11,7 +11,7 @@ import { launchdUnifiedLog } from './unified-log'
 const DEEP_BUDGET = 6500
 const DEEP_LOG_SECONDS = 600
 
-/** Goes into each deep snapshot, so that nobody takes a missing fact for a good one. */
+/** Part of each deep snapshot, so that its readers don't mistake a missing fact for a good sign. */
 const NOT_COLLECTED = [
   'raw_launchctl_output',
   'argv',
@@ -80,7 +80,7 @@ async function bundleEvidence({ resourceDir, identity, run }: App, signal: Abort
   }
 }
 
-/** Launchd's view and the app's own state, as far as they can be read within a few seconds. */
+/** Collects launchd's view of the daemon and the state of the app's own files. Ends after a few seconds. */
 export async function macDeepSnapshot(
   app: App,
   readonlySnapshot: (signal: AbortSignal) => Promise<MacReadonlySnapshot>,

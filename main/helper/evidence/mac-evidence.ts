@@ -17,7 +17,7 @@ interface Machine {
   identity: DaemonIdentity
   /** Where the helper listens. */
   socket: string
-  /** The system's registration code; null when the native module is not loaded. */
+  /** Returns the daemon's registration status as a number. Null if the native module isn't loaded. */
   daemonStatus: (() => number) | null
   run: ProcessRunner
 }
@@ -103,7 +103,7 @@ export function createMacEvidence({ platform, resourceDir, identity, socket, dae
   }
 
   return {
-    /** Unregistering wipes launchd's memory of the daemon, so whoever does it comes here first. */
+    /** Must be called before the daemon is unregistered, because launchd then forgets all about it. */
     macPreUnregisterSample(operationId: string): Promise<void> {
       if (platform !== 'darwin') return Promise.resolve()
       if (sampling) return sampling
@@ -126,7 +126,7 @@ export function createMacEvidence({ platform, resourceDir, identity, socket, dae
         ? launchdUnifiedLog(resourceDir(), identity, seconds, signal, run)
         : { status: 'unsupported' },
 
-    /** All that can be found out without changing anything; for reports, because it takes seconds. */
+    /** Collects everything that can be found out without changing anything. It takes seconds, so it is for reports. */
     async macDeepSnapshot(signal: AbortSignal): Promise<Evidence> {
       if (platform !== 'darwin') return { status: 'unsupported' }
       if (signal.aborted) return { status: 'cancelled' }

@@ -13,7 +13,7 @@ const PROCESSES = ['launchd', 'smd', 'backgroundtaskmanagementd', 'xpcproxy']
 const LEVELS = ['fault', 'error', 'default', 'info', 'debug']
 const DENIED = /not permitted|permission denied|insufficient privilege|must be (an )?admin/i
 
-/** The first that fits names the message. */
+/** The first pattern that matches a message decides its category. */
 const CATEGORIES: [string, RegExp][] = [
   ['missing_executable', /Missing executable detected/i],
   ['program_not_executable', /Could not find and\/or execute program|No such file or directory|EX_CONFIG/i],
@@ -41,7 +41,7 @@ interface LogEntry {
   exit_code?: number
   error_number?: number
   executable?: { location: AppLocation; matches_current_bundle: boolean; exists?: boolean }
-  /** How many equal entries in a row stand for this one. */
+  /** How many equal entries in a row were merged into this one. Missing if there was only one. */
   repeat?: number
 }
 
@@ -64,7 +64,7 @@ const exists = (file: string) =>
     () => false,
   )
 
-/** Looks at few of the paths that a log names: each is a wait for the disk, maybe for one that has gone. */
+/** Checks whether the paths in a log exist, but only the first few: each check may wait for a disk that is gone. */
 function createPathReader(helper: string) {
   const known = new Map<string, Promise<boolean>>()
   return async (file: string): Promise<LogEntry['executable']> => {
@@ -90,7 +90,7 @@ function fold(entries: LogEntry[]): LogEntry[] {
   return kept
 }
 
-/** What the system said about the daemon lately: categories and codes only, no message leaves the machine. */
+/** Summarises what the system has logged about the daemon lately. It returns categories and codes, never messages. */
 export async function launchdUnifiedLog(
   resourceDir: string,
   { label }: DaemonIdentity,

@@ -37,7 +37,7 @@ function serviceQueryFailure(error: unknown, signal: AbortSignal): WindowsServic
   }
 }
 
-/** The number behind a key that stands at the start of its line. */
+/** Reads the number after a key at the start of a line. Null if there is none. */
 function readNumber(output: string, key: string, radix = 10): number | null {
   const digits = new RegExp(`^[ \\t]*${key}[ \\t]*:[ \\t]*([0-9a-f]+)`, 'im').exec(output)?.[1]
   const value = digits === undefined ? NaN : Number.parseInt(digits, radix)
@@ -69,7 +69,7 @@ function readConfig(output: string): WindowsServiceSnapshot {
   return { status: 'present', start_mode: startMode, service_type: serviceType }
 }
 
-/** What the system's own tool knows of both editions' services; it can't tell who installed them. */
+/** Asks `sc.exe` about the services of both editions. This tool can't tell who has installed them. */
 async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primary: WindowsServiceSnapshot) {
   if (signal.aborted) return { status: 'cancelled', primary_query: primary }
   const observedAt = new Date().toISOString()
@@ -112,7 +112,7 @@ async function queryServicesWithSc(signal: AbortSignal, machine: Machine, primar
   }
 }
 
-/** The helper's service as Windows sees it: asked of the helper program itself, else of the system's tool. */
+/** Returns the state of the helper's service. Asks the helper program, or `sc.exe` if the helper can't answer. */
 export async function windowsServiceState(
   signal: AbortSignal,
   machine: Machine,

@@ -14,7 +14,7 @@ interface Deps {
 const AFTER_REGISTRATION = 12_000
 export const RETRY_PAUSE = 30_000
 
-/** Connects to the daemon, and registers it where that is missing or the app has brought a newer one. */
+/** Connects to the daemon. Registers it first if it is missing or if the app contains a newer one. */
 export function createMacConnect(link: HelperLink, mac: MacDaemon, deps: Deps) {
   const { registration, lifecycle, clock } = deps
 
@@ -35,7 +35,7 @@ export function createMacConnect(link: HelperLink, mac: MacDaemon, deps: Deps) {
     return true
   }
 
-  /** The daemon that the system has is the one in this app's bundle. */
+  /** Whether the daemon that is registered in the system is the one in this app's bundle. */
   async function isCurrent(): Promise<boolean> {
     if (!registration || !(await registration.changed())) return true
     if (await registration.pending()) mac.bundledDaemonRegistered = true

@@ -26,7 +26,7 @@ const SM_DOMAIN = 'SMAppServiceErrorDomain'
 const UNREGISTER_LIMIT = 15_000
 const EX_CONFIG_LIMIT = 8000
 const REGISTER_DELAYS = [0, 300, 1000, 2000]
-/** Refusals that no second attempt changes. */
+/** Error codes after which another attempt would fail in the same way. */
 const FINAL_CODES = [3, 4, 5, 8, 9, 10, 11]
 
 export type MacDaemon = ReturnType<typeof createMacDaemon>
@@ -43,7 +43,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     bundledDaemonRegistered: false,
     /** Before this time no new registration is tried. */
     daemonRetryAt: -Infinity,
-    /** Outlives the operation that began it when the system takes its time. */
+    /** The running unregistration. If the system is slow, it goes on after the operation that has started it. */
     unregistering: null as { operationId: string; done: Promise<NativeResult> } | null,
 
     readDaemonStatus(): number {
@@ -64,7 +64,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
       }
     },
 
-    /** launchd keeps failing to start the daemon for a reason in its configuration. */
+    /** Whether launchd can't start the daemon because of an error in its configuration. */
     async failsToSpawn(limit: number): Promise<boolean> {
       const { launchd } = await evidence.macReadonlySnapshot(AbortSignal.timeout(limit))
       return (
@@ -109,7 +109,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     return status === DaemonStatus.NotRegistered || status === DaemonStatus.NotFound
   }
 
-  /** Null when the way is free for a new registration. */
+  /** Unregisters the daemon. Returns null if a new registration can follow, else the failure. */
   async function unregister(
     operationId: string,
     onProgress?: RepairProgress,
@@ -117,7 +117,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
     const stage = 'stop_existing_service'
     const startedAt = performance.now()
     onProgress?.({ operationId, stage, state: 'running' })
-    // The system may still be busy with an earlier one, and a second would only fail.
+    // An earlier unregistration may still be running. A second one would only fail, so this waits for the first.
     mac.unregistering ??= {
       operationId,
       done: beginUnregister(operationId).catch((error: object) => ({ ...error, ok: false })),
@@ -142,7 +142,7 @@ export function createMacDaemon(link: HelperLink, deps: DaemonDeps) {
       onProgress?.({ operationId, stage, state: 'failed', errorCode: result.errorCode })
       return { ok: false, operationId, stage, errorCode: result.errorCode }
     }
-    // launchd forgets a failing daemon a little later; registered too early, the new one inherits its penalty.
+    // Waits until launchd has forgotten the failing daemon. Otherwise it would delay the starts of the new one, too.
     const deadline = clock.now() + EX_CONFIG_LIMIT
     while (clock.now() < deadline && (await mac.failsToSpawn(1200)))
       await clock.pause(Math.min(400, Math.max(deadline - clock.now(), 0)))

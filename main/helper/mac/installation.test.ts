@@ -41,7 +41,7 @@ afterEach(async () => {
 const createRegistration = () =>
   createHelperRegistration(path.join(folder, 'Resources'), PLIST, path.join(folder, 'registration.json'))
 
-/** macOS as far as the daemon is concerned; registering it starts the helper that the app brings. */
+/** A stand-in for the part of macOS that manages the daemon. Tests replace what its calls return. */
 function createSystem(status: number) {
   return {
     status,

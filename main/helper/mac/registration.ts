@@ -65,7 +65,7 @@ export function createHelperRegistration(resourceDir: string, plistName: string,
   }
 
   return {
-    /** The app's daemon files are not those that last answered. */
+    /** Whether the app's daemon files differ from those whose helper last answered. */
     async changed(): Promise<boolean> {
       const current = await fingerprint()
       if (confirmed === current) return false
@@ -86,7 +86,7 @@ export function createHelperRegistration(resourceDir: string, plistName: string,
       await write({ schema: 1, fingerprint: registered, pending: true })
     },
 
-    /** A helper of these files answered. */
+    /** Called when a helper from the app's current files has answered. */
     async confirm() {
       const current = await fingerprint()
       if (confirmed === current) return

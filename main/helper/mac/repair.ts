@@ -19,7 +19,7 @@ const ANSWER_LIMIT = 12_000
 const APPROVAL_MESSAGE = 'macOS 尚未允许组网服务在后台运行，系统授权完成前无法修复。'
 const FAILURE_MESSAGE = '组网服务修复未完成，已保留本次修复记录。'
 
-/** The repair's stages that are reported from here; the others report themselves. */
+/** The stages whose end is reported in this file. `installDaemon` reports the others itself. */
 const OWN_STAGES: RepairStage[] = ['lifecycle_lock', 'verify_service', 'wait_running', 'handshake']
 
 const macRepairFailure = (failure: Omit<RepairResult, 'ok' | 'message'>): RepairResult => ({
@@ -104,7 +104,7 @@ export function createMacRepair(link: HelperLink, mac: MacDaemon, deps: Deps) {
 
       begin('verify_service')
       if (!link.isMacDaemon) return fail('NATIVE_MODULE_UNAVAILABLE')
-      // A pending registration is that of the app's current files: its daemon needs no replacement.
+      // If a registration is pending, the app's current files are registered already, and the daemon isn't replaced.
       const changed = registration ? (await registration.changed()) && !(await registration.pending()) : false
       const status = mac.readDaemonStatus()
       if (mac.daemonApproval) return fail('REQUIRES_APPROVAL')

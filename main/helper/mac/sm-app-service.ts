@@ -12,7 +12,7 @@ export interface NativeResult {
   message?: string
 }
 
-/** The native module over Apple's SMAppService. */
+/** The native module that calls Apple's SMAppService. */
 export interface SmAppService {
   registerDaemon(plistName: string): NativeResult
   unregisterDaemonAsync(plistName: string): Promise<NativeResult>
@@ -20,7 +20,7 @@ export interface SmAppService {
   developerIDSigned(): boolean
 }
 
-/** Answers in the module's place where it could not be loaded. */
+/** Used in place of the native module if that could not be loaded. */
 export const missingSmAppService: SmAppService = {
   registerDaemon: () => ({
     ok: false,
@@ -48,7 +48,7 @@ export function loadSmAppService(
   }
 }
 
-/** Without a Developer ID signature the system refuses updates of the app. */
+/** Whether the app is signed with a Developer ID. Without it, the system refuses updates of the app. */
 export function isDeveloperIdSigned(service: SmAppService | null): boolean {
   try {
     return service?.developerIDSigned() === true

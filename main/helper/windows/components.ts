@@ -34,7 +34,7 @@ const EXPAND = 'Expand-Archive -LiteralPath $VslInput.archive -DestinationPath $
 const READ_SIGNATURES = `
 $statuses = foreach ($file in $VslInput.files) { (Get-AuthenticodeSignature -LiteralPath $file).Status.ToString() }
 [Console]::Out.Write($statuses -join ' ')`
-/** What Windows runs, loads, or asks where to load from. */
+/** The names of files that Windows runs or loads, or that tell it where to load libraries from. */
 const PROGRAM_NAME = /\.(?:exe|dll|sys|drv|ocx|cpl|com|scr|msi|bat|cmd|ps1|vbs|js|manifest|config|local)$/i
 
 function readManifest(value: unknown): SystemComponentsManifest {
@@ -59,7 +59,7 @@ async function queryManifest(build: ClientBuild, machine: Machine): Promise<Syst
 }
 
 async function download(manifest: SystemComponentsManifest, file: string, machine: Machine) {
-  // A damaged copy in the shell's cache would be refused again at each try.
+  // The shell must not cache the file: a damaged copy would be refused again at each try.
   const reply = await machine.fetch(manifest.download_url, {
     cache: 'no-store',
     signal: AbortSignal.timeout(120_000),
@@ -106,7 +106,7 @@ async function isProgram(file: string): Promise<boolean> {
   }
 }
 
-/** The components load what lies beside them, with administrator rights, so no other program may lie there. */
+/** Removes all other programs. The components run as administrator and would load libraries that lie beside them. */
 async function removeOtherPrograms(payload: string) {
   const components = new Set(systemComponents.map((name) => path.join(payload, name).toLowerCase()))
   for (const entry of await readdir(payload, { recursive: true, withFileTypes: true })) {
@@ -121,8 +121,9 @@ async function removeOtherPrograms(payload: string) {
 }
 
 /**
- * The helper runs with administrator rights next, so a digest from the same server is not enough for it. Of the other
- * components only one that was changed after it was signed is refused: drivers' libraries often come unsigned.
+ * Checks the signatures. The helper needs a valid one: it runs as administrator, and its digest comes from the same
+ * server as the file. Other components are refused only if they were changed after signing: drivers' libraries are
+ * often unsigned.
  */
 async function checkSignatures(payload: string, { run, env }: Machine) {
   const { error, stdout } = await runPowerShell(run, env, {
@@ -138,16 +139,16 @@ async function checkSignatures(payload: string, { run, env }: Machine) {
   if (refused !== undefined) throw new Error(`签名校验未通过: ${refused}`)
 }
 
-/** The shell words a broken connection in English, and the user gets to read this. */
+/** Replaces the shell's English words for a broken connection, because the user reads them. */
 function inUserWords(error: unknown): never {
   const { name, message } = error as Error
-  // Nothing but the time limit aborts these requests.
+  // Only the time limit aborts these requests.
   if (name === 'TimeoutError' || name === 'AbortError') throw new Error('网络请求超时', { cause: error })
   const isOffline = error instanceof TypeError || message.startsWith('net::')
   throw isOffline ? new Error('网络连接失败', { cause: error }) : error
 }
 
-/** Fetches the helper and its companions anew, into a folder of their own; fails with a sentence for the user. */
+/** Downloads the helper and the other components into a new folder. Rejects with a sentence for the user. */
 export async function restoreSystemComponents(
   build: ClientBuild,
   machine: Machine,

@@ -1,6 +1,6 @@
 import type { Edition } from './editions'
 
-/** The build that asks: its version and machine decide what the platform offers. */
+/** The build that asks for a download. The platform chooses the file by this build's version and machine. */
 export interface ClientBuild {
   apiOrigin: string
   version: string
@@ -20,7 +20,7 @@ function publicUrl(origin: string, path: string, allowLoopback = false): URL | n
   return isSafe && !url.username && !url.password ? url : null
 }
 
-/** Where the manifest of the restorable components lies; null when the platform has none for this build. */
+/** The address where the platform describes the components for this build. Null if there are none. */
 export function systemComponentsUrl({ apiOrigin, version, arch, edition }: ClientBuild): URL | null {
   if (!['x64', 'arm64'].includes(arch) || !VERSION.test(version)) return null
   const url = publicUrl(apiOrigin, '/api/v1/public/client/system-components', true)
@@ -28,7 +28,7 @@ export function systemComponentsUrl({ apiOrigin, version, arch, edition }: Clien
   return url
 }
 
-/** This version's setup program; there is one for x64 machines only. */
+/** The address of this version's setup program. Null except on x64 machines. */
 export function installerDownloadUrl({ apiOrigin, version, arch, edition }: ClientBuild): string | null {
   if (arch !== 'x64' || !VERSION.test(version)) return null
   const file = encodeURIComponent(`${edition.installer}-${version}-x64-setup.exe`)

@@ -1,4 +1,4 @@
-/** What tells the two editions apart on a Windows machine. */
+/** The names that differ between the two editions on a Windows machine. */
 export interface Edition {
   /** Names the installation's key under HKLM\SOFTWARE. */
   productKey: string

@@ -26,7 +26,7 @@ function readLine(
 const readTime = (at: unknown) =>
   isText(at) && at.length <= 40 && !Number.isNaN(Date.parse(at)) ? { at: new Date(at).toISOString() } : {}
 
-/** Turns what the helper's installer writes into the steps that the user sees. */
+/** Reads the log of the helper's installer, and reports the steps of this repair as the user sees them. */
 export function parseInstallLogProgress(text: string, operationId: string, sink: Sink) {
   for (const line of text.split('\n')) {
     const found = readLine(line, operationId)
@@ -34,7 +34,7 @@ export function parseInstallLogProgress(text: string, operationId: string, sink:
     const { phase, stage, ok, elapsed_ms: elapsed, error_code: code } = found.entry
     const common = { operationId, ...readTime(found.entry.at) }
     if (found.kind === 'service_operation') {
-      // The installer runs, so the user said yes; it may still wait for another one to finish.
+      // The installer is running, so the user has allowed it. It may still wait for another one to finish.
       if (phase === 'requested') {
         sink({ ...common, stage: 'elevation', state: 'succeeded' })
         sink({ ...common, stage: 'lifecycle_lock', state: 'running' })
@@ -53,7 +53,7 @@ export function parseInstallLogProgress(text: string, operationId: string, sink:
   }
 }
 
-/** Whole lines only: the last one may still be written. */
+/** Reads the end of the log, but only whole lines: the last one may still be written. */
 async function readTail(file: string): Promise<string> {
   const handle = await open(file, 'r')
   try {
@@ -67,7 +67,7 @@ async function readTail(file: string): Promise<string> {
   }
 }
 
-/** Follows the log until the returned function is called, which reads it once more. */
+/** Reports new steps in the log until the returned function is called. That function reads the log once more. */
 export function watchInstallLog(file: string, operationId: string, sink: Sink): () => Promise<void> {
   const forwarded = new Map<string, string>()
   let reading: Promise<void> | null = null

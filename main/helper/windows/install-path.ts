@@ -7,10 +7,10 @@ import { systemComponents } from './system-install'
 const UNSAFE_LOCATION = 61005
 
 /**
- * A repair runs these files with administrator rights, so nobody without them may be able to change the files, the
- * folders they lie in, or the way there. Exit codes: 2 missing, 183 wrong kind, 61001 owner, 61002 others may write,
- * 61003 no access list, 61004 link, 61005 not a plain path on a local disk.
- * The entry's flags are cast because Windows PowerShell's bit operators fail on an enumeration of bytes.
+ * A repair runs these files with administrator rights. The script checks that nobody without these rights can change
+ * the files, their folders, or any folder above. Exit codes: 2 missing, 183 file instead of folder or folder instead of
+ * file, 61001 wrong owner, 61002 others may write, 61003 no access list, 61004 link, 61005 not a plain path on a local
+ * disk. `AceFlags` is cast to a number because Windows PowerShell's bit operators fail on an enumeration of bytes.
  */
 const SCRIPT = `
 $wide = 0x500D0156
@@ -66,7 +66,7 @@ exit 0
 
 const FILES = ['vostrala.exe', 'resources\\app.asar', ...systemComponents.map((name) => `resources\\${name}`)]
 
-/** Null when the helper may be run with administrator rights from where it lies, else a code that says why not. */
+/** Checks whether the helper may run as administrator from its folder. Returns null, or a code that says why not. */
 export async function assertInstallPath(
   helper: string,
   isRepair: boolean,
@@ -87,7 +87,7 @@ export async function assertInstallPath(
   return typeof error.code === 'number' ? error.code : 5
 }
 
-/** The installation's folder itself is unsafe: no repair helps, only a new installation. */
+/** Whether a repair has failed because the installation's folder is unsafe. Only a new installation helps then. */
 export function isInstallPathFailure({
   ok,
   cancelled,

@@ -20,7 +20,7 @@ interface Deps {
 
 const WAIT_PAUSE = 120_000
 
-/** A system service that the installer brought; the client can wait for it and have it repaired. */
+/** On Windows, the installer sets up the helper as a service. The client can wait for its start and repair it. */
 export function createWindowsInstallation(link: HelperLink, deps: Deps): Installation {
   const { lifecycle, clock } = deps
   let windowsStartupRetryAt = -Infinity
@@ -28,7 +28,7 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
 
   async function doConnect(activate: boolean, budget?: number): Promise<boolean> {
     if (link.client.connected()) return true
-    // Made before the first try, which may take long itself: a cancel during that must not be followed by the wait.
+    // Created before the first try, which may take long. If that is cancelled, the wait for the service must not begin.
     windowsStartup = new AbortController()
     const { signal } = windowsStartup
     if (await link.tryOpen(budget)) return true
@@ -74,7 +74,7 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
     async repair(connecting, onProgress) {
       const startedAt = performance.now()
       lifecycle.recordHelperLifecycle('repair_started', startedAt, 'started')
-      // A connect that still waits for the old service would fight over the connection later.
+      // A connect that still waits for the old service would disturb the connection to the new one.
       windowsStartup?.abort()
       link.client.close()
       await connecting

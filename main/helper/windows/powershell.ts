@@ -10,7 +10,7 @@ interface Script {
 
 const base64 = (text: string, encoding: BufferEncoding) => Buffer.from(text, encoding).toString('base64')
 
-/** Windows' own PowerShell, whatever PATH says. */
+/** The path of Windows' own PowerShell. PATH isn't used, because it could name another program. */
 export const powerShellProgram = (env: NodeJS.ProcessEnv): string =>
   windowsTool(env, 'WindowsPowerShell', 'v1.0', 'powershell.exe')
 
@@ -22,8 +22,8 @@ export const powerShellArguments = (text: string): string[] => [
 ]
 
 /**
- * The first lines of every script. Values travel as encoded JSON and never as part of the script: an account's name
- * may hold any kind of quote, and PowerShell takes typographic ones for real ones.
+ * The first lines of every script. Values are passed as encoded JSON, never as a part of the script: a user's name can
+ * contain quotes, and PowerShell treats even typographic quotes as the end of a text.
  */
 export const powerShellOpening = (input: unknown): string => `$ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
@@ -40,6 +40,6 @@ export function runPowerShell(
   return run(powerShellProgram(env), powerShellArguments(text), { timeout: script.timeout })
 }
 
-/** For the user: the system's own message would hold the whole encoded script. */
+/** Returns an error for the user. The system's own message would contain the whole encoded script. */
 export const powerShellFailure = ({ code, killed }: RunError) =>
   new Error(killed ? 'PowerShell 执行超时' : `PowerShell 执行失败：${code ?? '未知错误'}`)

@@ -12,27 +12,27 @@ const CODE_PAGES = 'HKLM\\SYSTEM\\CurrentControlSet\\Control\\Nls\\CodePage'
 const readValue = (output: string, name: string) =>
   new RegExp(`^\\s*${name}\\s+REG_\\w+\\s+(.*?)\\s*$`, 'm').exec(output)?.[1]
 
-/** `reg.exe` prints in the code page of the console, which differs from machine to machine. */
+/** Reads a value with `reg.exe`. It prints in the code page of the console, which differs between machines. */
 function queryValue(reg: Reg, key: string, name: string): string | undefined {
   const query = (queriedKey: string, value: string) => reg('query', queriedKey, '/v', value)
   const output = query(key, name)
   if (output.every((byte) => byte < 0x80)) return readValue(output.toString('ascii'), name)
   const page = readValue(query(CODE_PAGES, 'OEMCP').toString('latin1'), 'OEMCP')
   const encoding = page === '65001' ? 'utf8' : `cp${page}`
-  // Its tables are larger than all the rest of this process, and hardly any start needs them.
+  // Loaded only here: its tables are larger than all the rest of this process, and hardly any start needs them.
   const iconv = createRequire(import.meta.url)('iconv-lite') as typeof Iconv
   return readValue(iconv.decode(output, iconv.encodingExists(encoding) ? encoding : 'cp936'), name)
 }
 
 function readExport(text: string, name: string): string | undefined {
-  // The key's own values come first, those of its subkeys behind them. Long lines go on after a backslash.
+  // The key's own values come first, then those of its subkeys. A backslash at the end continues a long line.
   const values = text.split(/^\[.*\]$/m)[1]?.replace(/\\\r\n\s*/g, '') ?? ''
   const [, quoted, bytes] = new RegExp(`^"${name}"=(?:"(.*)"|hex\\(2\\):(.*))$`, 'mi').exec(values) ?? []
   if (bytes) return Buffer.from(bytes.replaceAll(',', ''), 'hex').toString('utf16le').split('\0')[0]
   return quoted?.replace(/\\(.)/g, '$1')
 }
 
-/** An export is UTF-16 on every machine, but can only go to a file. */
+/** Reads a value from an export, which is UTF-16 on every machine but can only be written to a file. */
 function exportValue(reg: Reg, key: string, name: string): string | undefined {
   const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-registry-'))
   try {
@@ -43,14 +43,14 @@ function exportValue(reg: Reg, key: string, name: string): string | undefined {
     try {
       rmSync(folder, { recursive: true, force: true })
     } catch {
-      // A scanner may hold the file; the value is good all the same.
+      // A virus scanner may hold the file. The value was read all the same.
     }
   }
 }
 
-/** A path that the registry holds, in whatever script it is written. */
+/** Reads a path from the registry. It may contain characters of any language. */
 export function readRegistryPath(reg: Reg, key: string, name: string): string | undefined {
   const value = queryValue(reg, key, name)
-  // No folder has a question mark in its name: it stands for a character that the console's code page lacks.
+  // Folder names can't contain a question mark. It stands for a character that the console's code page lacks.
   return value?.includes('?') ? exportValue(reg, key, name) : value
 }

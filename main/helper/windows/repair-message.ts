@@ -23,7 +23,7 @@ const unverified =
   (failure: Failure) =>
     failure.stage === 'verify_service' && reason(...reasons)(failure)
 
-/** The first that fits speaks. */
+/** The first rule that applies gives the message. */
 const RULES: Rule[] = [
   [({ timedOut }) => timedOut === true, '修复组网服务超时，请重启电脑后再试，或重新安装客户端'],
   [code(DECLINED), NO_ELEVATION],

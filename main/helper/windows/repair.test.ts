@@ -22,12 +22,12 @@ const done: RunResult = { error: null, stdout: '', stderr: '' }
 
 let folder: string
 let helper: string
-/** The programs that ran, as `name first-argument`; PowerShell's scripts are told apart by what they do. */
+/** The programs that ran, as their folder's name and first argument. PowerShell scripts have names of their own. */
 let ran: string[]
 let scripts: string[]
-/** What lay around the last program that ran. */
+/** The files in the folder of the last program that ran. */
 let beside: string[]
-/** The account's temporary folder; PowerShell takes the quote in its name for a real one. */
+/** The user's temporary folder. Its name has a typographic quote, which would end a text in PowerShell. */
 let temporary: string
 
 beforeEach(async () => {
@@ -51,7 +51,7 @@ interface Answers {
   output?: object
   error?: RunResult['error']
   pathCheck?: RunResult
-  /** What the archive holds beside the components, and whose signature is told as something else than valid. */
+  /** `extras`: more files in the archive, by name. `signatures`: the status of components without a valid signature. */
   extras?: Record<string, string>
   signatures?: Record<string, string>
   manifest?: object

@@ -18,7 +18,7 @@ export interface RepairMachine {
   env: NodeJS.ProcessEnv
   fetch: (url: string, init: RequestInit) => Promise<Response>
   traces: Pick<CommandTraces, 'spawnTracedHelperCommand'>
-  /** Where the helper's installer tells what it does. */
+  /** The path of the log of the helper's installer. */
   installLog?: string
 }
 
@@ -67,7 +67,7 @@ function readResult(operationId: string, { error, stdout }: RunResult): RepairRe
   return result.ok ? result : { ...result, message: repairFailureMessage(result) }
 }
 
-/** The program asks for administrator rights itself; its log tells how far it is. */
+/** Runs a command of the helper program, which asks for administrator rights itself. Its log tells how far it is. */
 async function runHelper(
   machine: RepairMachine,
   program: string,
@@ -91,7 +91,7 @@ async function runHelper(
 }
 
 interface Options {
-  /** The service runs from an installation of its own, which keeps a copy of the helper for recovery. */
+  /** True if the service has an installation of its own, which keeps a copy of the helper for recovery. */
   split?: boolean
   restore?: () => Promise<RestoredComponents>
 }
@@ -147,7 +147,7 @@ export async function repairWindowsHelper(
   return !result.ok && !result.cancelled && split && restore && needsComponents ? restoreComponents() : result
 }
 
-/** For the installation that the system service runs from; lost components are fetched from the platform. */
+/** Repairs the installation that the system service runs from. Missing components are downloaded. */
 export const bindSystemRepair =
   (machine: RepairMachine, build: ClientBuild): WindowsRepair =>
   (helper, onProgress) =>

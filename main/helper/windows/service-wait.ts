@@ -21,7 +21,7 @@ const AUTOMATIC = 2
 const isBetween = (value: unknown, low: number, high: number) =>
   typeof value === 'number' && value >= low && value < high
 
-/** The entry of a service that is ours, whole and from the folder that it should be from. */
+/** Returns the entry of our service. Null if the service isn't complete or isn't from the expected folder. */
 function findOwnService(snapshot: WindowsServiceSnapshot, name: string): WindowsServiceSnapshot | null {
   if (snapshot.source !== 'native_scm' || snapshot.status !== 'present' || !Array.isArray(snapshot.services))
     return null
@@ -44,7 +44,7 @@ function patience({ state, wait_hint_ms: hint }: WindowsServiceSnapshot): number
   return Infinity
 }
 
-/** Right after boot the service may still be on its way. Anything else is for a repair, not for waiting. */
+/** Waits for a service that is still starting, as right after boot, and connects. False if only a repair can help. */
 export async function waitWindowsServiceStart(wait: Wait): Promise<boolean> {
   const { signal, clock } = wait
   const deadline = clock.now() + LIMIT

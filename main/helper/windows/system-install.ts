@@ -3,7 +3,7 @@ import { windowsTool } from '../../system/windows-tool'
 import type { Edition } from './editions'
 import { readRegistryPath } from './registry'
 
-/** What must stand beside the helper for a room's network to work. */
+/** The files that a room's network needs. They lie in one folder, the helper among them. */
 export const systemComponents = [
   'vostrala-helper.exe',
   'vostrala-netcore.exe',

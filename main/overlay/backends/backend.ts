@@ -3,31 +3,31 @@ import type { OverlayCommands, OverlayFinding, OverlayPeer } from '../../../brid
 
 export interface CoreSample {
   virtualIp: string | null
-  /** The address is bound to a local interface; missing counts as ready. */
+  /** Whether the address is bound to a local interface. If missing, it counts as bound. */
   virtualIpReady?: boolean
-  /** Some peer is reached; when missing, having any peer counts as connected. */
+  /** Whether any peer is reached. If missing, the core counts as connected as soon as it lists a peer. */
   transportConnected?: boolean
   coreAttemptId?: string
   localPeerRef?: string
-  /** The helper's broadcast relay status as it came. */
+  /** The status of the helper's broadcast relay, not checked yet. */
   broadcastRelay?: unknown
   peers: Omit<OverlayPeer, 'settling'>[]
-  /** Running totals. */
+  /** The total number of bytes up to now. */
   rxBytes: number
   txBytes: number
 }
 
-/** A known connection problem with a known remedy. */
+/** Arguments for the core that avoid a known connection problem. */
 export interface ConnectivityFallback {
   reason: string
   args: string[]
 }
 
-/** One kind of core, as the overlay controller drives it. */
+/** One kind of core that the overlay controller can use. */
 export interface OverlayBackend {
   /** Equals the `provider` of the leases that it serves. */
   id: string
-  /** An error among the findings blocks starting. */
+  /** Checks whether the core can be started. An error among the findings prevents the start. */
   probe(): OverlayFinding[] | Promise<OverlayFinding[]>
   /** Resolves when the start is confirmed. */
   start(

@@ -6,8 +6,8 @@ const connectionTimeout =
   /connect timeout|handshake timeout|reconn_tasks done,\s*reconn result:\s*some\(err\(tunnelerror\(/
 
 /**
- * On some Windows machines the core can't bind its connections to the network device and then never reaches a
- * peer. Its log shows both within a short time; either alone happens on healthy machines too.
+ * On some Windows machines, the core can't bind its connections to the network device and never reaches a peer. Its log
+ * then shows a failed bind and a timeout within a short time. Each of them alone also happens on healthy machines.
  */
 export class BindEvidence {
   private evidencePid = 0
@@ -34,7 +34,7 @@ export class BindEvidence {
     return [this.bindFailureAt, this.connectionTimeoutAt].every((at) => at !== null && now - at <= FRESH_MS)
   }
 
-  /** A peer was reached after all. */
+  /** Called when a peer has been reached: the machine has no such problem. */
   refute() {
     this.bindFailureAt = null
     this.connectionTimeoutAt = null

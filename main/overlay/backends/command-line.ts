@@ -1,4 +1,4 @@
-/** Splits what the user typed into words; quotes keep blanks together and may make an empty word. */
+/** Splits the arguments that the user has typed. Quotes may enclose blanks, or nothing for an empty argument. */
 export function splitCoreArgs(text: string): string[] {
   const words: string[] = []
   let word = ''
@@ -33,6 +33,6 @@ function quoteForShell(arg: string): string {
   return /^[a-z0-9_@%+=:,./-]+$/i.test(arg) ? arg : `'${arg.replaceAll("'", String.raw`'\''`)}'`
 }
 
-/** One line to copy into a terminal of this platform. */
+/** Joins arguments into one line that can be pasted into a terminal of this platform. */
 export const quoteCommandLine = (argv: string[], platform: NodeJS.Platform) =>
   argv.map(platform === 'win32' ? quoteForWindows : quoteForShell).join(' ')

@@ -1,6 +1,6 @@
 import path from 'node:path'
 
-/** A program that lies beside the net core in the resource directory. */
+/** The path of a program in the resource directory. */
 export const componentPath = (
   resourceDir: string,
   platform: NodeJS.Platform,

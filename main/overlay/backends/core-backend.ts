@@ -25,7 +25,7 @@ export interface CoreBackendDeps {
   host: CoreHost
   resourceDir: () => string
   platform: NodeJS.Platform
-  /** Missing components can be restored online. */
+  /** Whether missing components can be downloaded. */
   canRepair: boolean
   hasLocalVirtualIp: (ip: string) => boolean
   clock: Clock
@@ -89,7 +89,7 @@ export class CoreBackend implements OverlayBackend {
   async stop() {
     this.stopPending = true
     const target = this.stopTarget
-    // A status that came meanwhile may speak of a newer core.
+    // Whether `this.status` belongs to the core that is being stopped. By now it may be that of a newer core.
     const isOurs = () =>
       !target || (this.status.attemptId === target.attemptId && this.status.instanceId === target.instanceId)
     try {
@@ -127,7 +127,7 @@ export class CoreBackend implements OverlayBackend {
     const { platform, clock } = this.deps
     if (platform !== 'win32' || this.hasCustomArgs || !this.alive()) return null
     if (!this.evidence.isConclusive(clock.now())) return null
-    // The machine won't change by itself: the next rooms start this way at once.
+    // The problem stays on this machine, so the next rooms start with these arguments at once.
     this.bindFallbackUntil = clock.now() + BIND_FALLBACK_MS
     return { reason: 'windows_bind_timeout', args: WITHOUT_BINDING }
   }

@@ -1,7 +1,7 @@
 import type { CorePeerRow, CoreStatus } from '../../helper/core-status'
 import type { CoreSample } from './backend'
 
-// The core prints decimal multiples whether or not it writes the "i".
+// The core counts in decimal units, even where it prints an "i" as in "KiB".
 const factors: Record<string, number> = { '': 1, K: 1e3, M: 1e6, G: 1e9, T: 1e12 }
 
 function bytesOf(text: string): number {
@@ -37,7 +37,7 @@ function readPeer(row: CorePeerRow): CoreSample['peers'][number] {
 const isReached = ({ cost }: CorePeerRow) => cost === 'p2p' || /^relay\s*\(\d+\)$/.test(cost)
 const sum = (texts: string[]) => texts.reduce((total, text) => total + bytesOf(text), 0)
 
-/** The core's peer table as the overlay reads it: this machine's own row, and everybody else. */
+/** Turns the core's peer table into a sample. One row is this machine, the others are its peers. */
 export function readCoreSample(
   status: CoreStatus,
   rows: CorePeerRow[],

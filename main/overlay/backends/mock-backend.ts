@@ -4,7 +4,7 @@ import type { CoreSample, OverlayBackend } from './backend'
 
 const BYTES_PER_SAMPLE = 4096
 
-/** Builds no network at all: for working on the client where no helper runs. */
+/** Builds no network at all. It is for work on the client where no helper runs. */
 export class MockBackend implements OverlayBackend {
   readonly id = 'mock'
   private virtualIp: string | null = null

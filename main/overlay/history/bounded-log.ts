@@ -1,11 +1,11 @@
-/** Entries of the last half hour, and never more than the cap. */
+/** Keeps the entries of the last half hour, but never more than `cap`. */
 export class BoundedLog<Entry extends { monotonic_ms: number }> {
   static readonly RETENTION_MS = 1_800_000
   private entries: Entry[] = []
 
   constructor(readonly cap: number) {}
 
-  /** Returns how many entries the cap cost. */
+  /** Adds an entry. Returns how many old entries were dropped because of `cap`. */
   push(entry: Entry): number {
     this.prune(entry.monotonic_ms)
     this.entries.push(entry)

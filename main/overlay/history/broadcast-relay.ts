@@ -18,7 +18,7 @@ const MOST_ENTRIES = 16
 type Counter = (typeof COUNTERS)[number]
 type Tally = Record<string, number>
 
-/** The helper's broadcast relay as the history keeps it. */
+/** The status of the helper's broadcast relay, as the history keeps it. */
 export interface BroadcastRelayRecord extends Partial<Record<Counter, number>> {
   running: boolean
   backend: 'windivert_supplement' | 'bpf_relay'
@@ -34,7 +34,7 @@ export interface BroadcastRelayRecord extends Partial<Record<Counter, number>> {
 }
 
 export interface BroadcastRelayChange {
-  /** The counters began anew, so there is nothing to compare with. */
+  /** True if the counters have begun anew, so that there is nothing to compare with. */
   reset: boolean
   delta: (Partial<Record<Counter, number>> & Partial<Record<(typeof TALLIES)[number], Tally>>) | null
 }
@@ -80,7 +80,7 @@ const readers: Record<string, (value: unknown) => unknown> = {
   routes: entries((name) => isIPv4(name), cut(64)),
 }
 
-/** Keeps of the helper's raw status what a diagnostic record may carry, and no more of it than fits. */
+/** Copies from the helper's status only what a diagnostic record may contain, and cuts what is too long. */
 export function sanitizeBroadcastRelay(raw: unknown): BroadcastRelayRecord | null {
   if (!isObject(raw)) return null
   const record: BroadcastRelayRecord = {

@@ -62,7 +62,7 @@ export type StepResult =
   | 'online'
   | 'compatibility_retry'
 
-/** Leaves the machine inside diagnostic reports. */
+/** This record is sent to the platform in diagnostic reports. */
 export interface OverlayHistorySnapshot {
   schema_version: 1
   session_id: string
@@ -78,7 +78,7 @@ export interface OverlayHistorySnapshot {
   runtime: RuntimeEntry[]
 }
 
-// What a core or a helper says ends up in uploads, so each value must look like what it claims to be.
+// These values come from the core or the helper, and are uploaded. Values without the expected form are replaced.
 export const finite = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null)
 export const address = (value: unknown) => (typeof value === 'string' && isIP(value) ? value : null)
 export const identifier = (value: unknown) =>

@@ -24,12 +24,12 @@ import {
 const SAMPLE_INTERVAL_MS = 5_000
 const MOST_PEERS = 32
 
-/** What a room network went through lately; diagnostic reports take it along. */
+/** The latest events and measurements of a room network, for diagnostic reports. */
 export class OverlayHistory {
   private readonly sessionId = randomUUID()
   private attemptId: string | null = null
   private roomId: string | null = null
-  // Requests and sockets are chatty; in a list of their own they can't push out what explains a failure.
+  // Events of requests and sockets are frequent. In their own list, they can't push out events that explain a failure.
   private readonly events = new BoundedLog<EventEntry>(1024)
   private readonly ordinaryEvents = new BoundedLog<EventEntry>(256)
   private readonly samples = new BoundedLog<SampleEntry>(361)
@@ -106,7 +106,7 @@ export class OverlayHistory {
     if (this.lastSample !== null && now - this.lastSample < SAMPLE_INTERVAL_MS) return
     this.lastSample = now
     const context = state.qualityContext
-    // What the other side's responder said travels with the live record only.
+    // The data of the other side's responder are only part of the live record.
     const { responder: _responder, ...probeContext } = context?.probe_context ?? {}
     this.droppedPeers += Math.max(0, sample.peers.length - MOST_PEERS)
     this.droppedSamples += this.samples.push({
@@ -144,7 +144,7 @@ export class OverlayHistory {
     this.droppedRuntime += this.runtime.push({ ...this.fields(), ...record })
   }
 
-  /** What the quality probes saw, with all that tells which connection they measured; only for rooms. */
+  /** Returns the results of the quality probes and the connection that they measured. Null if this room has none. */
   roomQuality(
     sample: CoreSample,
     state: OverlayState,
@@ -178,7 +178,7 @@ export class OverlayHistory {
     }
   }
 
-  /** Stays as it is, since no entry ever changes; with a room, only the entries of that room. */
+  /** Returns all entries, or only those of one room. The result never changes, because entries are never modified. */
   snapshot(roomId?: string): OverlayHistorySnapshot {
     const now = this.clock.now()
     const pick = <Entry extends EntryFields>(log: BoundedLog<Entry>) => {

@@ -11,7 +11,7 @@ interface Track {
   samples: number[]
   since: number
   settled: boolean
-  /** Samples without a latency in a row. */
+  /** The number of samples in a row that had no latency. */
   misses: number
 }
 
@@ -36,8 +36,8 @@ function settles(track: Track, latency: number | null, now: number): boolean {
 }
 
 /**
- * The first latencies of a new path jump about while the core looks for a better one. Users would take them
- * for a bad connection, so a peer shows none until they have calmed down.
+ * The first latencies of a new path vary a lot, while the core looks for a better path. Users would take them for a bad
+ * connection. So a peer has no latency until its measurements are stable.
  */
 export class PeerLatencySettler {
   private tracks = new Map<string, Track>()

@@ -24,7 +24,7 @@ interface TcpTarget {
   rungName: string
 }
 
-/** Where the room could go when UDP loses too much. */
+/** Returns the TCP rung to which the room could move if UDP loses too much. Null if there is none. */
 function findQosTcpPeers(target: OverlayTarget, core: RunningCore): TcpTarget | null {
   const ladder = effectiveLadder(target)
   const relay = findEnhancedTcpRungIndex(target)
@@ -38,7 +38,7 @@ function findQosTcpPeers(target: OverlayTarget, core: RunningCore): TcpTarget | 
 
 const isBad = (stats: QualityStats) => stats.loss_pct >= BAD_LOSS_PCT || stats.p95_ms >= BAD_P95_MS
 
-/** Counts this measurement; true when it completes a run of bad ones and TCP deserves a look. */
+/** Counts a measurement. Returns true after several bad ones in a row, when it is time to test TCP. */
 function endsBadRun(
   core: RunningCore,
   node: QualityStats,
@@ -47,7 +47,7 @@ function endsBadRun(
 ): boolean {
   if (now < core.qosProbeNotBefore || now - core.qosLastWindowAt < WINDOW_MS) return false
   core.qosLastWindowAt = now
-  // Error correction repairs what the node's probes lose, as long as the anchor's come through clean.
+  // The node's probes show losses that error correction repairs in the room. The anchor's probes show whether it does.
   const isMasked = core.rungFecEnabled && anchor !== null && !isBad(anchor)
   if (!isBad(node) || isMasked) {
     core.qosBadWindows = 0
@@ -66,7 +66,7 @@ const isBetter = (tcp: TcpProbe, node: QualityStats) =>
   tcp.loss_pct < 1 &&
   (tcp.rtt_ms < node.rtt_ms + 30 || (node.loss_pct >= 20 && tcp.rtt_ms < 250))
 
-/** Moves a room whose UDP rung loses too much onto TCP: without dropping it when possible. */
+/** Moves a room from UDP to TCP if UDP loses too much. If possible, the room stays connected meanwhile. */
 export async function maybeQosFallback(
   overlay: OverlayMachine,
   target: OverlayTarget,
@@ -144,7 +144,7 @@ async function hotSwapToTcp(
     rungFecEnabled: false,
     rungPeers: peers,
   })
-  // A new lease epoch or a declined repair overtakes this step and keeps the core: no later step would tell of the swap.
+  // This is reported even if a new lease or a declined repair has overtaken the step: no later step would report it.
   if (overlay.desired?.roomId !== core.roomId) return true
 
   if (core.forcedRelay && keepsQosLock(overlay.desired, core.roomId)) lockRoom(overlay, core.roomId)
@@ -154,7 +154,7 @@ async function hotSwapToTcp(
   return true
 }
 
-/** A restart drops the room for a moment: only where all traffic goes over the lossy relay anyway. */
+/** Restarts the core on TCP. This interrupts the room, so it is only done if all traffic uses the bad relay anyway. */
 async function restartOnTcp(
   overlay: OverlayMachine,
   target: OverlayTarget,

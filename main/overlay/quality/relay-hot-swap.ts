@@ -16,7 +16,7 @@ export const connectorChange = (running: string[], wanted: string[]): ConnectorC
   remove: running.filter((url) => !wanted.includes(url)),
 })
 
-/** The same rung in the new lease, when it differs in nothing but its connectors. */
+/** Returns the same rung of the new lease. Null if anything but its connectors has changed. */
 function findSuccessor(core: RunningCore, target: OverlayTarget): RungInUse | null {
   const rung = effectiveLadder(target)[core.rung]
   if (!rung || rung.peers.length === 0) return null
@@ -30,7 +30,7 @@ function findSuccessor(core: RunningCore, target: OverlayTarget): RungInUse | nu
   return isSame ? next : null
 }
 
-/** The server rotates relays: moves the running core over to the new ones. False: it must restart. */
+/** Called when the server has changed the relays. Moves the running core to the new ones. False if it must restart. */
 export async function tryHotSwapRelays(
   overlay: OverlayMachine,
   core: RunningCore,
@@ -57,7 +57,7 @@ export async function tryHotSwapRelays(
     if (!isCurrent()) return true
   }
   core.epoch = epoch
-  // Quality evidence counts only for the epoch that the state names.
+  // Quality measurements count only if their epoch is that of the state.
   overlay.update({ epoch })
   overlay.trace('relay_hotswap', { epoch, add, remove })
   return true

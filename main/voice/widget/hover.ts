@@ -16,8 +16,8 @@ interface Deps {
 }
 
 /**
- * What the cursor does to the widget: one that clicks pass through fades, a transparent one shows a background. The
- * cursor is polled, because a drag area sends its page no mouse events.
+ * Changes the widget while the cursor is over it. A widget that lets clicks pass through fades, and a transparent one
+ * gets a background. The cursor is polled, because a page gets no mouse events in an area that drags its window.
  */
 export function createHover({ window, screen, prefs, onBackground }: Deps) {
   let cursorTimer: NodeJS.Timeout | undefined
@@ -75,7 +75,7 @@ export function createHover({ window, screen, prefs, onBackground }: Deps) {
   return {
     stop,
     hasBackground: () => background,
-    /** For a window that is on the screen, after every change of the preferences. */
+    /** Called while the window is visible, for example after a change of the preferences. */
     watchVoiceWidgetHover() {
       const { clickThrough, transparent } = prefs()
       if (!clickThrough && !transparent) return stop()
@@ -83,7 +83,7 @@ export function createHover({ window, screen, prefs, onBackground }: Deps) {
       cursorTimer ??= setInterval(followCursor, CURSOR_MS).unref()
       followCursor()
     },
-    /** A dragged window lags behind the cursor; its background stays all the same. */
+    /** Keeps the background while the window is dragged. The window lags behind, so the cursor may be outside. */
     holdBackground() {
       if (!cursorTimer || !takesBackground()) return
       heldUntil = performance.now() + MOVE_HOLD_MS

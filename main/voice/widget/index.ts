@@ -63,7 +63,7 @@ export function createVoiceWidget(deps: Deps) {
   function onClosed() {
     widget = null
     gesture.restart(false)
-    // A quitting client closes every window: that is not the user switching the widget off.
+    // A client that quits closes every window. This must not switch the widget off, as a close by the user does.
     if (prefs().enabled && !deps.isQuitting())
       preferences.savePreferences({ voiceWidget: { ...prefs(), enabled: false } })
     preferences.savePending()
@@ -94,7 +94,7 @@ export function createVoiceWidget(deps: Deps) {
     preferences.savePending()
   }
 
-  /** There is no window to move: the switch that completes the gesture has just ended one, or is about to open one. */
+  /** Forgets the saved place. No window has to be moved: when the gesture is complete, the widget is always closed. */
   function resetVoiceWidgetPosition() {
     preferences.setVoiceWidgetPosition(null)
     preferences.savePending()
@@ -103,10 +103,10 @@ export function createVoiceWidget(deps: Deps) {
   return {
     getWindow: () => widget?.window ?? null,
     voiceWidgetSnapshot,
-    /** After a change of the theme. */
+    /** Called after a change of the theme. */
     pushVoiceWidgetState,
 
-    /** For each new main window; the widget goes when that window does. */
+    /** Called with each new main window. The widget closes together with that window. */
     initVoiceWidget(window: BrowserWindow) {
       mainWindow = window
       gesture.restart(prefs().enabled)

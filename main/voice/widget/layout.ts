@@ -1,6 +1,6 @@
 import type { Point, Rectangle, Screen } from 'electron'
 
-/** Rows are 32 px high and 6 px apart, inside 12 px of padding and a border: the page's styles say the same. */
+/** Rows are 32 px high and 6 px apart, inside 12 px of padding and a border. The page's styles use the same numbers. */
 export const ROW_PITCH = 38
 export const FIRST_ROW_TOP = 13
 export const MIN_SIZE = { width: 180, height: 58 }
@@ -14,7 +14,7 @@ export const contains = (area: Rectangle, { x, y }: Point) =>
 const overlaps = (a: Rectangle, b: Rectangle) =>
   a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height && b.y < a.y + a.height
 
-/** As near to the place as the work area allows; a list that is too long keeps its top in sight. */
+/** Moves the widget into the work area, as near to `place` as possible. If it is too high, its top stays visible. */
 export function fitInto(area: Rectangle, place: Point, height: number): Rectangle {
   const width = Math.min(WIDTH, area.width)
   return {
@@ -25,7 +25,7 @@ export function fitInto(area: Rectangle, place: Point, height: number): Rectangl
   }
 }
 
-/** Where the user left it, while that place is on a display; else the primary display's upper right corner. */
+/** Returns the saved place if it is on a display, else the upper right corner of the primary display. */
 export function voiceWidgetBounds(
   screen: Pick<Screen, 'getAllDisplays' | 'getPrimaryDisplay'>,
   saved: Point | null,

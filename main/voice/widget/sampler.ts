@@ -8,7 +8,7 @@ const BACK_OFF_MS = 6_000
 
 interface SamplerTarget {
   bounds: Rectangle
-  /** From the top: a user's id, or `empty` alone. */
+  /** The ids of the users in the rows, from the top. If there are none, only `empty`. */
   rowKeys: string[]
 }
 
@@ -18,7 +18,7 @@ interface Machine {
   readScreenPermission: ScreenAccess['readScreenPermission']
 }
 
-/** Looks at the screen behind a transparent widget and says which tone each row needs; returns what ends that. */
+/** Watches the screen behind a transparent widget and reports each row's text tone. Returns a function that ends it. */
 export function sampleVoiceWidgetTextTones(
   getTarget: () => SamplerTarget | null,
   onTones: (tones: TextTones) => void,
@@ -28,7 +28,7 @@ export function sampleVoiceWidgetTextTones(
   let busy = false
   let notBefore = 0
   let published: TextTones = {}
-  /** Seen once. A tone changes only when two passes in a row agree, so that a flash in the game changes nothing. */
+  /** New tones that were seen once. A tone changes only if two samples in a row agree, so a flash changes nothing. */
   let candidates: TextTones = {}
 
   function publish(tones: TextTones) {

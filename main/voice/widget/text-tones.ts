@@ -5,7 +5,7 @@ import { FIRST_ROW_TOP, ROW_PITCH } from './layout'
 export type TextTones = VoiceWidgetState['textTones']
 type TextTone = TextTones[string]
 
-/** Above and below a row's text, so that the text itself isn't taken for its backdrop. */
+/** The lines of a row that are measured, in px. They lie above and below the text, which must not be measured. */
 const LINES = [3, 29]
 const POINTS = 24
 
@@ -20,7 +20,7 @@ export interface Backdrop extends Size {
   display: Rectangle
 }
 
-/** The median brightness, from 0 to 1, of what lies behind a row's text; null where the picture doesn't tell. */
+/** Returns the median brightness behind a row's text, from 0 to 1. Null if the picture doesn't show this place. */
 export function rowBackdropLuminance(
   { pixels, width, height, display }: Backdrop,
   window: Rectangle,
@@ -53,7 +53,7 @@ export function rowBackdropLuminance(
   return (samples[Math.floor(middle)]! + samples[Math.ceil(middle)]!) / 2
 }
 
-/** A tone holds on beyond the point where it was chosen, or a grey backdrop would make it flicker. */
+/** Returns the tone for a brightness. The previous tone has an advantage, or the text would flicker over grey. */
 export function textToneFor(luminance: number, previous?: TextTone): TextTone {
   if (previous === 'light') return luminance > 0.23 ? 'dark' : 'light'
   if (previous === 'dark') return luminance < 0.16 ? 'light' : 'dark'

@@ -1,7 +1,7 @@
 const TOGGLES = 4
 const WITHIN_MS = 3_000
 
-/** Switching the widget off and on twice in quick succession calls it home, for one that got lost off the screen. */
+/** Recognises when the widget is quickly switched off and on twice. This brings back a widget that is out of sight. */
 export function createToggleGesture() {
   let enabled = false
   let count = 0

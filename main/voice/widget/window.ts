@@ -9,7 +9,7 @@ import { sampleVoiceWidgetTextTones } from './sampler'
 import type { TextTones } from './text-tones'
 
 const PAGE = 'voice-widget.html'
-/** Long enough for a breath between two sentences. */
+/** The window stays for this long after the last word, so that it doesn't vanish between two sentences. */
 const SILENCE_MS = 1_200
 
 export interface WindowDeps {
@@ -19,7 +19,7 @@ export interface WindowDeps {
   screenAccess: Pick<ScreenAccess, 'readScreenPermission' | 'probeScreenPermission'>
 }
 
-/** What the window asks of the service that owns it, and tells it. */
+/** The service that owns the window. The window reads its state there and reports events to it. */
 interface Owner {
   prefs: () => VoiceWidgetPrefs
   /** The ids of the people shown, from the top. */
@@ -34,7 +34,7 @@ interface Owner {
 
 export type WidgetWindow = ReturnType<typeof createVoiceWidgetWindow>
 
-/** One window of the widget, from its creation to its end. Whether it is transparent can't change in between. */
+/** Creates a window for the widget. A window can't become transparent later, so that needs a new one. */
 export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Rectangle, owner: Owner) {
   const { BrowserWindow, screen, desktopCapturer } = deps.electron
   const { readScreenPermission, probeScreenPermission } = deps.screenAccess
@@ -54,7 +54,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     transparent,
     backgroundColor: transparent ? '#00000000' : '#101725',
     hasShadow: !transparent,
-    // On macOS a full-screen game has a desktop of its own, on which only panels show.
+    // On macOS, a full-screen game has its own desktop, and only windows of the type `panel` appear there.
     ...(isMac && { type: 'panel' }),
     webPreferences: {
       preload: bridgeScript('voice-widget'),
@@ -69,14 +69,14 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
   const { webContents } = window
   const hover = createHover({ window, screen, prefs: owner.prefs, onBackground: owner.onLook })
   let loaded = false
-  /** The shell's error page finishes loading too. */
+  /** True after a failed load. The shell then loads an error page, which must not count as the widget's page. */
   let failed = false
   let textTones: TextTones = {}
   let hideTimer: NodeJS.Timeout | undefined
   let stopSampler: (() => void) | undefined
 
   function samplerTarget() {
-    // The capture would show our own background.
+    // The capture would contain the widget's own background.
     if (hover.hasBackground()) return null
     const rowKeys = owner.rows().map(String)
     return { bounds: window.getBounds(), rowKeys: rowKeys.length ? rowKeys : ['empty'] }
@@ -123,7 +123,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     rest()
   }
 
-  /** Without its page the window would be a blank patch above the game that swallows clicks. */
+  /** Hides the window if its page is gone. Otherwise it would be a blank area above the game that catches clicks. */
   function withdraw() {
     if (window.isDestroyed()) return
     loaded = false
@@ -163,7 +163,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     ? window.loadURL(new URL(PAGE, rendererUrl).href)
     : window.loadFile(pageFile(PAGE))
   loading.catch((error: unknown) => {
-    // Switched off before its page was there.
+    // If the widget was switched off during the load, this is no error.
     if (!window.isDestroyed()) console.warn('[voice-widget] 页面打开失败', error)
   })
 
@@ -171,7 +171,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     window,
     transparent,
     fitVoiceWidget,
-    /** Null until it can take a state. */
+    /** The page, or null until it is loaded and can receive states. */
     page: () => (loaded ? webContents : null),
     look: () => ({ textTones, hoverBackground: hover.hasBackground() }),
 
@@ -180,7 +180,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
       if (wanted === 'hidden') return hide()
       if (!loaded) return
       if (wanted === 'hidden-soon') hideTimer = setTimeout(hide, SILENCE_MS).unref()
-      // Never with the focus, which belongs to the game.
+      // `show` would take the focus away from the game.
       else if (!window.isVisible()) window.showInactive()
       watchSurroundings()
     },

@@ -13,7 +13,7 @@ const capped = (value: unknown, most: number) =>
 const member = <T extends string>(list: readonly T[], value: unknown): T | undefined =>
   list.find((item) => item === value)
 
-/** Only known words and bounded numbers get into diagnostic reports; anything else gives null. */
+/** Returns an event with nothing but known words and bounded numbers, or null if the event isn't valid. */
 export function sanitizeDiagnosticEvent(
   event: unknown,
 ): { kind: RendererDiagnosticEvent['kind']; fields: Record<string, unknown> } | null {
@@ -45,7 +45,7 @@ export function sanitizeDiagnosticEvent(
   }
 }
 
-/** A page in trouble may send thousands of events a second; the history keeps room for others. */
+/** Limits the events of each page. A faulty page may send thousands a second, which would fill the whole history. */
 export function createSenderLimit() {
   const { now } = systemClock
   const windows = new Map<number, { since: number; count: number }>()
@@ -56,7 +56,7 @@ export function createSenderLimit() {
         window.count += 1
         return window.count <= MAX_IN_WINDOW
       }
-      // Pages come and go; whoever was silent for a while is forgotten.
+      // Pages close without notice, so a page that has sent nothing for a second is forgotten.
       for (const [id, { since }] of windows) if (now() - since >= WINDOW_MS) windows.delete(id)
       windows.set(sender, { since: now(), count: 1 })
       return true

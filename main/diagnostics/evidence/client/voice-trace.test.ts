@@ -6,7 +6,7 @@ import { createVoiceTrace } from './voice-trace'
 
 vi.mock('node:fs/promises', { spy: true })
 
-// On Windows each user has a temporary folder of their own, and files have no owner's number.
+// On Windows each user has their own temporary folder, and files have no owner id.
 const isShared = process.platform !== 'win32'
 
 let folder: string

@@ -7,7 +7,7 @@ const MAX_RECORDS = 10_000
 const MAX_ENTRIES = 32
 const MAX_KEY = 64
 const MAX_TEXT = 500
-/** What opening says to a link, a folder, a pipe, or another user's file. */
+/** The error codes of `open` for a link, a folder, a pipe or another user's file. */
 const NOT_OURS = new Set(['ELOOP', 'EISDIR', 'ENXIO', 'EOPNOTSUPP', 'EACCES'])
 
 function traceLine(record: Record<string, unknown>, now: Date, pid: number): string {
@@ -22,12 +22,12 @@ function traceLine(record: Record<string, unknown>, now: Date, pid: number): str
 
 interface Deps {
   folder: string
-  /** Others can write to the folder: a link or file of theirs must not be written to. */
+  /** Whether other users can write to the folder. Their links and files must not be written to. */
   isShared: boolean
   pid: number
 }
 
-/** The voice layer's own log. */
+/** Writes the log of the voice layer, with one JSON record per line. */
 export function createVoiceTrace({ folder, isShared, pid }: Deps) {
   const file = path.join(folder, 'vostrala-voice-trace.jsonl')
   const { O_APPEND, O_CREAT, O_WRONLY, O_NOFOLLOW, O_NONBLOCK } = constants
@@ -53,12 +53,12 @@ export function createVoiceTrace({ folder, isShared, pid }: Deps) {
 
   function write(record: Record<string, unknown>) {
     waiting.push(traceLine(record, new Date(), pid))
-    // Lines that wait together share one append: opening a file is what costs, on Windows above all.
+    // All waiting lines are written together, because opening the file takes long, especially on Windows.
     if (waiting.length > 1) return
     chain = chain
       .then(() => append(waiting.splice(0)))
       .catch((error: NodeJS.ErrnoException) => {
-        // A full disk may pass; what somebody put in the file's place won't.
+        // Stops for good if something else is in the file's place. Other errors may pass, such as a full disk.
         if (isShared && NOT_OURS.has(error.code ?? '')) stopped = true
         console.warn('[client] 语音诊断日志写入失败', error)
       })

@@ -10,7 +10,7 @@ function watchWindowDiagnostics(window: BrowserWindow, note: Note) {
   )
 }
 
-/** Hanging and dying pages, and the machine's sleep, explain gaps in a room's history. */
+/** Notes when a page hangs or crashes, and when the machine sleeps. This explains gaps in a room's history. */
 export function watchWindowsAndPower(
   deps: { app: Pick<App, 'on'>; windows: () => BrowserWindow[]; power: Pick<PowerMonitor, 'on'> },
   note: Note,

@@ -20,7 +20,7 @@ async function searchEventLog(search: CrashSearch, { env, run }: Machine): Promi
     ['qe', 'Application', `/q:${query}`, '/f:xml', '/rd:true', '/c:80'],
     { timeout: 4000, maxBuffer: 8_388_608, encoding: 'latin1' },
   )
-  // An unread log says nothing about crashes.
+  // Null would mean that there was no crash. A log that can't be read doesn't prove that.
   if (error) throw error
   return findWindowsCrash(await readCodePage(stdout), search)
 }
@@ -30,7 +30,7 @@ async function searchReports({ name, from, to }: CrashSearch, home: string): Pro
   for (const file of await readdir(folder)) {
     const extension = /\.(ips|crash|hang)$/.exec(file)?.[1]
     if (!extension || !(file.startsWith(`${name}-`) || file.startsWith(`${name}_`))) continue
-    // The system moves old reports away at any time.
+    // The file may be gone by now, because the system moves old reports away.
     const writtenAt = await stat(path.join(folder, file)).then(
       ({ mtimeMs }) => mtimeMs,
       () => 0,
@@ -41,7 +41,7 @@ async function searchReports({ name, from, to }: CrashSearch, home: string): Pro
   return null
 }
 
-/** The system's own record of how a process ended; null when there is none. Rejects when it can't be looked up. */
+/** Returns the system's record of a crash or hang, or null if there is none. Rejects if the records can't be read. */
 export async function lookupGameCrash(
   search: CrashSearch,
   machine: Machine = thisMachine,

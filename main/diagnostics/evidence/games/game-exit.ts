@@ -5,17 +5,17 @@ import type { GameCrashRecord } from './crash-lookup'
 import type { GameProcess } from './process-list'
 import type { CrashSearch } from './windows-crash-events'
 
-/** A game's process as the watcher has followed it. */
+/** A game's process, with everything that the watcher knows about it. */
 export interface TrackedProcess extends GameProcess {
   game: string
-  /** Where it was first seen. */
+  /** The room in which the user was when the process was first seen. */
   roomId: string
-  /** When the watcher first saw it. */
+  /** When the watcher first saw the process, in milliseconds since 1970. */
   startedAt: number
   owner: string | null
   peakKb: number
   lastKb: number | null
-  /** As the helper gave it: with the pid it names the process for good. */
+  /** The exact start time, if the helper knows it. Together with the pid it identifies the process. */
   processStartedAt?: string
   captureStatus?: string
 }
@@ -32,14 +32,14 @@ interface GameExitEvidence {
   process_started_at?: string
   crash_capture_status: string
   crash: GameCrashRecord | null
-  /** The system's own records could not be read. */
+  /** Set if the system's own crash records could not be read. */
   crash_unchecked?: true
-  /** What the helper kept of the process. */
+  /** The evidence that the helper has collected about the process. */
   crash_evidence?: unknown
 }
 
 export interface ExitSources {
-  /** Changes with the account and its sign-in: what one sees of the machine is not told to the next. */
+  /** Returns a key that changes with each account and sign-in. A game seen under another key isn't reported. */
   owner: () => string | null
   crash: (search: CrashSearch) => Promise<GameCrashRecord | null>
   evidence: (params: object) => Promise<unknown>
@@ -47,9 +47,9 @@ export interface ExitSources {
 
 const toMb = (kib: number) => Math.round(kib / 1024)
 
-/** Finds out how a game ended. `crashDelayMs` is what the system needs to write down a crash. */
+/** Returns a function that finds out how a game ended. The system needs `crashDelayMs` to record a crash. */
 export function createExitCollector(sources: ExitSources, crashDelayMs: number, clock: Clock) {
-  // A game can end with a dozen processes of one name, and each lookup starts a program.
+  // A game can end with a dozen processes, and each lookup starts a program. The lookups therefore run one by one.
   const lookups = createOperationQueue()
 
   async function findCrash({ name, pid, startedAt, processStartedAt }: TrackedProcess) {
@@ -68,7 +68,7 @@ export function createExitCollector(sources: ExitSources, crashDelayMs: number, 
     }
   }
 
-  /** Null when its owner is no longer signed in. */
+  /** Returns null if the owner of the process isn't signed in any more. */
   return async (process: TrackedProcess, exitedAt: number): Promise<GameExitEvidence | null> => {
     const { game, name, pid, owner, peakKb, lastKb, processStartedAt } = process
     const isOwners = () => sources.owner() === owner

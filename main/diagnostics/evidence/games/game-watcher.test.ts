@@ -89,7 +89,7 @@ test('the helper’s start time finds the crash, and tells a pid that went to an
   machine.births = { 7: first }
   watcher.setRoom('1')
   await seconds(0)
-  // Only the room's own game is the helper's business.
+  // The helper is only asked to watch the room's own game.
   expect(machine.observe).toHaveBeenLastCalledWith({ targets: [{ pid: 7, name: 'Blocks.exe' }] })
   told()
 
@@ -146,7 +146,7 @@ test('nothing is told of another account’s games', async () => {
   told()
   machine.rows = [isles]
   await seconds(6)
-  // The exit of one game waits for its crash record, the other game still runs.
+  // One game has ended, and its crash record is awaited. The other game is still running.
   machine.owner = null
   expect(watcher.current()).toEqual([])
   watcher.setRoom(null)
@@ -169,7 +169,7 @@ test('scans never overlap, and one that fails says why', async () => {
   watcher.setRoom('2')
   answer([blocks])
   await seconds(0)
-  // What was asked for the last room says nothing about this one.
+  // The scan was started for the previous room, so its result says nothing about this one.
   expect([watcher.current(), watcher.diagnosticState().reason]).toEqual([[], 'awaiting_room_scan'])
   machine.list.mockRejectedValue(Object.assign(new Error(), { code: null, killed: true, signal: 'SIGTERM' }))
   await seconds(10)

@@ -12,9 +12,9 @@ export type GameProcessWatcher = ReturnType<typeof createGameProcessWatcher>
 interface Deps extends ExitSources {
   platform: NodeJS.Platform
   list: () => Promise<ProcessRow[]>
-  /** The games by the names of their programs. */
+  /** Returns the code of the game for each program name. */
   targets: () => Map<string, string>
-  /** The game that the platform names for the current room. */
+  /** Returns the code of the game that the current room plays, as the platform says. Null: unknown. */
   captureGame: () => string | null
   observe: (params: object) => Promise<unknown>
   intervalMs?: number
@@ -38,7 +38,7 @@ export function createGameProcessWatcher({
   let stopPolling: (() => void) | null = null
   let isScanning = false
   let isInitial = false
-  /** The helper may still watch for a client that died. */
+  /** True at the start, because the helper may still be watching games for an earlier client that has crashed. */
   let isHelperWatching = true
 
   function trace({ roomId }: TrackedProcess, kind: OverlayTrace['kind'], data: Fields) {
@@ -49,7 +49,7 @@ export function createGameProcessWatcher({
     }
   }
 
-  /** Its exit is reported on its own time, while the scans go on. */
+  /** Stops following a process and reports its exit. The report takes a while, but the scans don't wait for it. */
   function forget(process: TrackedProcess, exitedAt: number) {
     tracked.delete(process.pid)
     void collectExit(process, exitedAt).then((exit) => exit && trace(process, 'game.exited', { ...exit }))
@@ -72,7 +72,7 @@ export function createGameProcessWatcher({
     else trace(process, 'game.started', data)
   }
 
-  /** Gives the pids of all games that run; outside a room no new one is followed. */
+  /** Follows the running games, new ones only while the user is in a room. Returns the pids of all running games. */
   function takeIn(rows: ProcessRow[], targets: Map<string, string>, owner: string | null, at: number) {
     const seen = new Set<number>()
     for (const row of rows) {
@@ -92,18 +92,18 @@ export function createGameProcessWatcher({
   }
 
   async function askHelperToWatch(targets: GameProcess[]): Promise<unknown> {
-    // The helper watches nothing and has nothing to watch: no need to open a connection for that.
+    // The helper watches nothing and gets nothing to watch, so no connection is opened.
     if (targets.length === 0 && !isHelperWatching) return null
     isHelperWatching = targets.length > 0
     const answer = await deps
       .observe({ targets: targets.map(({ pid, name }) => ({ pid, name })) })
       .catch(() => null)
-    // A helper that could not be reached goes on with what it was told before.
+    // A helper that can't be reached still watches its earlier targets.
     if (!isRecord(answer) || answer.status === 'unavailable') isHelperWatching = true
     return answer
   }
 
-  /** The helper knows when each process was really started, and so whether a pid went to another one. */
+  /** Reads from the helper when each process started. If the time has changed, a new process has got the same pid. */
   function readBirths(answer: unknown, at: number) {
     for (const target of isRecord(answer) && Array.isArray(answer.targets) ? answer.targets : []) {
       if (!isRecord(target) || !isPid(target.pid)) continue
@@ -124,7 +124,7 @@ export function createGameProcessWatcher({
 
   async function scan() {
     const scanned = { room, owner: deps.owner(), at: clock.wall(), began: clock.now() }
-    // An answer that comes after a change of room or account belongs to neither.
+    // An answer that arrives after a change of room or account is stale.
     const isCurrent = () => room === scanned.room && deps.owner() === scanned.owner
     const targets = deps.targets()
     if (targets.size === 0 && tracked.size === 0)
@@ -158,7 +158,7 @@ export function createGameProcessWatcher({
     })
   }
 
-  /** A game that outlives its room is watched to its end; then nothing runs until the next room. */
+  /** Scans once. Games that still run when the user leaves the room are followed to their end; then the scans stop. */
   async function tick() {
     if (isScanning) return
     isScanning = true
@@ -175,7 +175,7 @@ export function createGameProcessWatcher({
     stopPolling = null
   }
 
-  /** The current account's. */
+  /** Returns the running games of the current account. */
   const current = (): GameProcess[] =>
     [...tracked.values()]
       .filter(({ owner }) => owner === deps.owner())

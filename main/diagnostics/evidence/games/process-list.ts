@@ -6,7 +6,7 @@ import { readCodePage } from '../code-page'
 import { thisMachine, type Machine } from '../machine'
 
 const LIMITS = { timeout: 4000, maxBuffer: 8_388_608, encoding: 'latin1' } as const
-/** How many games at once are looked at more closely. */
+/** At most this many games are examined more closely at the same time. */
 export const MOST_GAMES = 4
 
 export interface GameProcess {
@@ -23,7 +23,7 @@ export interface ProcessRow extends GameProcess {
 function readWindowsRow(line: string): ProcessRow | null {
   const [name, pid, , , memory = ''] = Array.from(line.matchAll(/"([^"]*)"/g), ([, field]) => field!)
   if (!name || !pid || !Number.isSafeInteger(Number(pid))) return null
-  // Each language has its own separators and unit.
+  // The separators and the unit depend on the language of Windows, so only the digits are read.
   const digits = memory.replaceAll(/\D/g, '')
   return { pid: Number(pid), name, memKb: digits ? Number(digits) : null }
 }
@@ -33,7 +33,7 @@ function readRow(line: string): ProcessRow | null {
   return command ? { pid: Number(pid), name: path.posix.basename(command), memKb: Number(resident) } : null
 }
 
-/** Every process of the machine. Rejects with what the runner says when the query fails. */
+/** Returns all processes of the machine. Rejects with the error of the runner if the query fails. */
 export async function listProcesses({ platform, env, run }: Machine = thisMachine): Promise<ProcessRow[]> {
   const isWindows = platform === 'win32'
   const { error, stdout } = isWindows
@@ -45,12 +45,12 @@ export async function listProcesses({ platform, env, run }: Machine = thisMachin
   return lines.flatMap((line) => read(line) ?? [])
 }
 
-/** Which game of the catalog each program's name stands for. */
+/** Returns the code of the catalog's game for each program name. */
 export function gameProcessTargets(games: CatalogGame[], platform: NodeJS.Platform): Map<string, string> {
   const targets = new Map<string, string>()
   for (const { code, process_win: windows, process_mac: mac } of games) {
     const names: unknown = platform === 'win32' ? windows : platform === 'darwin' ? mac : []
-    // The catalog comes from the server, and only what the client can't do without is checked when it arrives.
+    // The catalog comes from the server, and only its most important fields have been checked before.
     for (const name of Array.isArray(names) ? names : [])
       if (name && isText(name)) targets.set(platform === 'win32' ? name.toLowerCase() : name, code)
   }

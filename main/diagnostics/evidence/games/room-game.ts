@@ -20,12 +20,12 @@ interface Target {
   room: string
   owner: string
   code: string | null
-  /** No lookup before this time. */
+  /** The earliest time for the next lookup, on the clock of `systemClock.now`. */
   next: number
   pending: boolean
 }
 
-/** Which game the current room plays, as the platform says: evidence of a crash is gathered for that game alone. */
+/** Asks the platform which game the current room plays. Evidence of crashes is only collected for this game. */
 export function createRoomGame(deps: Deps) {
   let target: Target | null = null
 
@@ -53,7 +53,7 @@ export function createRoomGame(deps: Deps) {
       }
       if (target?.room !== room || target.owner !== owner)
         target = { room, owner, code: null, next: 0, pending: false }
-      // A late answer goes to the target that asked, which nobody reads once another has taken its place.
+      // If `target` is replaced during the request, the late answer goes to the old object, which isn't read any more.
       const asking = target
       if (asking.pending || asking.next > systemClock.now()) return
       asking.pending = true

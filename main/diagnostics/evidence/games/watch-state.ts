@@ -4,7 +4,7 @@ import { errorCodeOf } from '../../../system/error-code'
 import type { RunError } from '../../../system/process-runner'
 import type { RoomRecord } from '../../shapes'
 
-/** What the last look at the machine's processes gave. */
+/** The result of the last scan of the machine's processes. */
 interface Scan {
   status: 'present' | 'not_collected' | 'unavailable'
   reason:
@@ -53,7 +53,7 @@ export function queryFailure(error: unknown): Partial<Scan> {
   }
 }
 
-/** How the watch goes in the current room; another room starts with a clean slate. */
+/** Keeps how the scans went, for reports. `reset` is called for each new room. */
 export function createWatchState(clock: Clock, staleAfterMs: number) {
   const isoNow = () => new Date(clock.wall()).toISOString()
   let scan: (Scan & { observed_at: string }) | null = null

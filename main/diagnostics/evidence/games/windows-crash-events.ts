@@ -14,7 +14,7 @@ export interface CrashSearch {
   /** Milliseconds since 1970. */
   from: number
   to: number
-  /** When the process started, if the helper has seen it. */
+  /** When the process started. Missing if the helper hasn't seen the process. */
   processStartedAt?: number
 }
 
@@ -44,17 +44,17 @@ export interface WindowsCrash {
 
 interface LogEvent {
   id: number
-  /** NaN when it can't be read. */
+  /** The time of the event in milliseconds since 1970, or NaN if it can't be read. */
   at: number
   recordId?: string
-  /** By name, where this version of Windows names any of an event's values; else by position. */
+  /** Returns a value by its name, or by its position on older versions of Windows, which don't name the values. */
   value: (name: string | string[], position?: number) => string | undefined
 }
 
 const parser = new XMLParser({
   ignoreAttributes: false,
   attributeNamePrefix: '@',
-  // Ids are longer than a number holds, and codes may look like one.
+  // All values stay text: ids are too long for a number, and some codes look like one.
   parseTagValue: false,
   alwaysCreateTextNode: true,
   isArray: (name) => name === 'Event' || name === 'Data',
@@ -88,7 +88,7 @@ function readEvent(event: unknown): LogEvent {
   }
 }
 
-/** Keeps a value only when it looks like what it should be: these leave the machine in reports. */
+/** Returns a value only if it has the expected form, because these values leave the machine in reports. */
 const shaped = (value: string | undefined, shape: RegExp) => (value && shape.test(value) ? value : undefined)
 const version = (value?: string) => shaped(value, /^[\w.,(){} -]{1,96}$/)
 const label = (value?: string) => shaped(value, /^[\w. -]{1,96}$/)
@@ -100,7 +100,7 @@ const given = <Fields extends object>(fields: Fields) =>
 
 function startTime(value: string | undefined): number {
   const digits = /^(?:0x)?([0-9a-f]{1,16})$/i.exec(value ?? '')?.[1]
-  // A number would round off the last digits.
+  // `BigInt` keeps the last digits, which a number would round off.
   return digits ? Number(BigInt(`0x${digits}`) / UNITS_PER_MS - MS_BEFORE_1970) : NaN
 }
 
@@ -138,7 +138,7 @@ function findErrorReport(events: LogEvent[], reportId: string, crashedAt: number
   } satisfies ErrorReport
 }
 
-/** The newest crash or hang of the process in what `wevtutil` prints: events without a common root, newest first. */
+/** Returns the newest crash or hang of the process. `wevtutil` prints events without a root element, newest first. */
 export function findWindowsCrash(xml: string, search: CrashSearch): WindowsCrash | null {
   const events = list(child(child(parser.parse(`<Events>${xml}</Events>`), 'Events'), 'Event')).map(readEvent)
   const found = events.find((event) => isAbout(event, search))

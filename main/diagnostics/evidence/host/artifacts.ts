@@ -6,7 +6,7 @@ import { errorCodeOf } from '../../../system/error-code'
 const MAX_BYTES = 536_870_912
 const CHUNK_BYTES = 262_144
 
-/** One file that the client came with, as it is on this machine. */
+/** A file that was installed with the client, as it is on this machine now. */
 export interface ComponentArtifact {
   name: string
   host: 'local'
@@ -26,13 +26,13 @@ export interface ComponentArtifact {
   error_code?: string
 }
 
-/** The shell shows its application archive as a folder, unless told otherwise while the file is being opened. */
+/** Opens a file. The shell treats its application archive as a folder, unless `noAsar` is set during the call. */
 function openPlainFile(file: string) {
   const shell = process as { noAsar?: boolean }
   const before = shell.noAsar
   shell.noAsar = true
   try {
-    // A pipe in the file's place would otherwise keep the report waiting.
+    // Without `O_NONBLOCK`, a pipe in the file's place would block the report.
     return open(file, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   } finally {
     shell.noAsar = before
@@ -58,7 +58,7 @@ async function hashFile(handle: FileHandle, signal: AbortSignal) {
   }
 }
 
-/** Reads the file piece by piece, however large it is. Never rejects. */
+/** Returns the size and the hash of a file, which is read in pieces to save memory. Never rejects. */
 export async function hashArtifact(
   file: string,
   name: string,

@@ -17,7 +17,7 @@ const clientRecord = ({ version, build, channel }: DiagnosticContext) => ({
   pid: process.pid,
 })
 
-/** The client and every program, module and driver that it came with: a damaged or a foreign one explains much. */
+/** Describes the client and all its programs, modules and drivers. Damaged or foreign ones explain many faults. */
 export async function collectComponents(context: DiagnosticContext, signal: AbortSignal) {
   const { resourceDir, clientResourceDir, platform, run, helperService } = context
 
@@ -31,7 +31,7 @@ export async function collectComponents(context: DiagnosticContext, signal: Abor
   }
 
   const components: (ComponentArtifact & { version?: string | null })[] = []
-  // One after another: a disk that is asked for all of them at once is slow for the game too.
+  // The files are read one after another, because reading all at once would also slow down a running game.
   for (const program of PROGRAMS) {
     const file = componentPath(resourceDir, platform, program)
     const artifact = await hashArtifact(file, path.basename(file), signal)

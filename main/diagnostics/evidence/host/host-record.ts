@@ -8,7 +8,7 @@ function attempt<Value>(read: () => Value): Value | null {
   }
 }
 
-/** The machine as the runtime sees it; null for what it can't tell. */
+/** Describes the machine as Node.js sees it. Values that can't be read are null. */
 export const hostRecord = () => ({
   id: 'local',
   hostname: attempt(os.hostname),

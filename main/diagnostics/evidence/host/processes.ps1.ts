@@ -1,6 +1,6 @@
 /**
- * Reads all processes twice and compares: `$VslInput` has the beginnings of the names to count. It prints the busiest
- * and the largest ones, and no command line, path or environment.
+ * Reads all processes twice, and prints the busiest and the largest ones without command line, path or environment.
+ * Counts the processes whose names begin with one of the texts in `$VslInput`.
  */
 export const processesScript = String.raw`
 $CountedNames = @{}

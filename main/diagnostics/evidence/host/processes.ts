@@ -14,7 +14,7 @@ const MOST_SELECTED = 8
 const MOST_NAMES = 32
 const MAX_NAME = 160
 
-/** How the programs' names begin that are known to come between a game and its network. */
+/** The beginnings of the names of programs that are known to disturb the network of games. */
 const INTERFERING = `
   clash mihomo flclash v2ray sing-box nekoray hiddify shadowsocks radmin zerotier tailscale wireguard openvpn letsvpn
   nordvpn expressvpn surfshark uu leigod xunyou biubiu qiyou golink bohe lagofast steam++ watt 360tray 360safe 360sd
@@ -32,7 +32,7 @@ interface Row {
   name: string
 }
 
-/** Minutes may be all there is before the seconds, and a count of days before a dash. */
+/** Returns the seconds in a time that `ps` prints, such as "0:01.00", "1:00:02" or, with days, "2-01:00:02". */
 function secondsOf(time: string): number {
   const [clock = '', days = '0'] = time.split('-').toReversed()
   return clock.split(':').reduce((total, part) => total * 60 + Number(part), 0) + Number(days) * 86_400
@@ -48,7 +48,7 @@ export function parseProcessList(stdout: string): Map<number, Row> {
     const pid = Number(id)
     const memory = Number(size) * 1024
     if (!Number.isSafeInteger(pid) || pid < 1 || !Number.isSafeInteger(memory)) continue
-    // Kernel threads, which have no memory, have slashes of their own.
+    // A process without memory is a kernel thread, and the slashes in its name aren't those of a path.
     const name = (memory > 0 ? path.posix.basename(command) : command).trim().slice(0, MAX_NAME)
     rows.set(pid, { pid, started: started.replace(/\s+/g, ' '), cpu: secondsOf(time), memory, name })
     if (rows.size === MAX_ROWS) break
@@ -67,7 +67,7 @@ function countInterfering(rows: Iterable<Row>) {
     .slice(0, MOST_NAMES)
 }
 
-/** The busiest and the largest of the processes that ran the whole time between the two reads. */
+/** Returns the busiest and the largest processes, among those that ran from the first read to the second. */
 export function compareProcesses(before: Map<number, Row>, after: Map<number, Row>, intervalMs: number) {
   const eligible = [...after.values()].flatMap((row) => {
     const earlier = before.get(row.pid)
@@ -135,7 +135,7 @@ async function unixProcessSnapshot(signal: AbortSignal, machine: EvidenceMachine
   }
 }
 
-/** What keeps the machine busy, and how much of the software runs that meddles with networks. Never rejects. */
+/** Returns the busiest processes, and the running programs that are known to disturb networks. Never rejects. */
 export async function systemProcessSnapshot(signal: AbortSignal, machine: EvidenceMachine): Promise<Fields> {
   const { platform } = machine
   if (platform === 'win32')

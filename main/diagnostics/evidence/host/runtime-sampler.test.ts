@@ -13,7 +13,7 @@ const metric = {
   memory: { workingSetSize: 200, peakWorkingSetSize: 300 },
 } as Electron.ProcessMetric
 
-/** Windows, whose network has `adapters`; null when it can't be read. */
+/** Starts the sampler on a simulated Windows. `adapters` is the state of its network; null: it can't be read. */
 function start(platform: NodeJS.Platform = 'win32') {
   const windows = { adapters: 1 as number | null, askedAt: [] as number[] }
   const begun = performance.now()
@@ -24,7 +24,7 @@ function start(platform: NodeJS.Platform = 'win32') {
       return { error: { message: '', code: 1 }, stdout: '', stderr: '' }
     const value = { status: 'present', captured_at: new Date().toISOString(), adapters: windows.adapters }
     const lines = [
-      // No two runs take the same time.
+      // Each run takes a different time. This alone must not count as a change.
       { diagnostic_record: 'phase', phase: 'adapters', elapsed_ms: 0 },
       { diagnostic_record: 'snapshot', value },
       { diagnostic_record: 'phase', phase: 'complete', elapsed_ms: Math.round(performance.now()) },

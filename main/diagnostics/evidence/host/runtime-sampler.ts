@@ -19,7 +19,7 @@ const processFields = ({ pid, type, cpu, memory }: Electron.ProcessMetric) => ({
   peak_working_set_kib: memory.peakWorkingSetSize,
 })
 
-/** Tells `sink` how the client and the machine's network are doing. Gives what stops it. */
+/** Regularly passes the state of the client and the machine's network to `sink`. Returns a function that stops it. */
 export function startRuntimeSampler(
   sink: (sample: Fields) => void,
   metrics: () => Electron.ProcessMetric[],
@@ -43,7 +43,7 @@ export function startRuntimeSampler(
     if (stopped.signal.aborted) return
     failures = state.status === 'present' ? 0 : failures + 1
     if (failures > 0) notBefore = clock.now() + Math.min(PAUSE_MS * 2 ** (failures - 1), MAX_PAUSE_MS)
-    // Compared without its times, which would make every snapshot a new one.
+    // The times are left out of the comparison, because they differ in every snapshot.
     const content = JSON.stringify({ ...state, captured_at: null, collection: null })
     if (content === sentNetwork) return
     sentNetwork = content
@@ -79,7 +79,7 @@ export function startRuntimeSampler(
     try {
       tick()
     } catch {
-      // The system refused a figure; the next tick asks again.
+      // The system could not return a value. The next tick tries again.
     }
   })
   return () => {

@@ -25,7 +25,7 @@ const timeOf = (value: unknown): number => (isText(value) ? Date.parse(value) : 
 const pick = (record: Fields, names: string[], accepts: (value: unknown) => boolean): Fields =>
   Object.fromEntries(names.filter((name) => accepts(record[name])).map((name) => [name, record[name]]))
 
-/** The snapshot's games that can own a socket, each with its ports. */
+/** Returns the games of a snapshot whose sockets are known, each with its UDP ports. */
 const gamesWithPorts = (snapshot: Fields) =>
   gameRows(snapshot)
     .filter((row) => row.udp_status === 'present' && isPid(row.pid) && isProgramName(row.name))
@@ -38,7 +38,7 @@ function isFlow(flow: Fields, captureStart: number, socketsAt: number): boolean 
     isPort(flow.destination_port) &&
     isIPv4(String(flow.source_ip)) &&
     isIPv4(String(flow.destination_ip)) &&
-    // The helper's own probes.
+    // Flows with this id are probes of the helper itself.
     !flow.probe_id &&
     first >= captureStart &&
     last >= first &&
@@ -47,8 +47,8 @@ function isFlow(flow: Fields, captureStart: number, socketsAt: number): boolean 
 }
 
 /**
- * Finds the games behind the packets that the helper's broadcast relay captured: a game that owned the source port at
- * about that time. A candidate, not a proof, since another program may have used the port in between.
+ * Finds the games that may have sent the packets which the helper's broadcast relay captured, by their source port at
+ * about that time. This is no proof: another program may have used the port in between.
  */
 export function correlateCaptureFlows(before: Fields, after: Fields, helper: Fields) {
   const histories: Fields[] = []

@@ -22,7 +22,7 @@ interface GameUdpCoverage {
 export const isPort = (port: unknown): port is number =>
   Number.isInteger(port) && Number(port) >= 1 && Number(port) <= 65_535
 
-/** The first games of a snapshot, which came from another program and may hold anything. */
+/** Returns the first games of a snapshot. Checks their form, because the snapshot comes from another program. */
 export const gameRows = (snapshot: Fields): Fields[] =>
   Array.isArray(snapshot.games) ? snapshot.games.slice(0, MOST_GAMES).filter(isRecord) : []
 
@@ -36,7 +36,7 @@ function rowPorts(row: Fields): number[] {
   return ports.filter(isPort)
 }
 
-/** The UDP ports that the helper is to watch, ascending. */
+/** Returns the UDP ports that the helper shall watch, in ascending order. */
 export function selectGameUdpPorts(snapshot: Fields): number[] {
   const ports = gameRows(snapshot)
     .filter((row) => row.status === 'present' && row.udp_status !== 'unavailable')
@@ -55,7 +55,7 @@ function rowReasons(row: Fields, selected: Set<number>): Reason[] {
   return reasons
 }
 
-/** How much of what the games listen on `selected` holds. */
+/** Returns whether `selected` has all UDP ports on which the games listen, and the reasons if it hasn't. */
 export function gameUdpCoverage(snapshot: Fields, selected: number[]): GameUdpCoverage {
   const rows = gameRows(snapshot)
   const isUsable = rows.length > 0 && (snapshot.status === 'present' || snapshot.status === 'partial')

@@ -1,4 +1,4 @@
-/** Finds the game processes in `$VslInput.games`, each with `pid` and `name`. Windows PowerShell 5.1. */
+/** Prints sockets and firewall rules of the games in `$VslInput.games` (`pid` and `name`). For PowerShell 5.1. */
 export const gameSocketsScript = String.raw`
 $QueryErrors = @()
 $Errors = @()

@@ -20,7 +20,7 @@ export function gameNetworkScript(games: GameProcess[]): string {
   )
 }
 
-/** The games' own sockets and the firewall rules for their programs. Never rejects. */
+/** Returns the sockets of the games, and the firewall rules for their programs. Never rejects. */
 export async function gameSocketSnapshot(
   games: GameProcess[],
   signal: AbortSignal,

@@ -30,7 +30,7 @@ const sockets = (ports: number[], more: object = {}) => ({
   ],
 })
 
-/** A Windows machine whose sockets are these, one after another. */
+/** Simulates a Windows machine. Each query for its sockets returns the next of the snapshots. */
 function machine(...snapshots: object[]) {
   const run = async (_file: string, args: string[]) => {
     const script = Buffer.from(args.at(-1)!, 'base64').toString('utf16le')

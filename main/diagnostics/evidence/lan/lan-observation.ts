@@ -10,7 +10,7 @@ import { gameSocketSnapshot } from './game-sockets'
 
 const MAX_EVIDENCE = 196_608
 const FOLLOW_UP_MS = 18_000
-/** Long, personal, or without a meaning for this question. */
+/** Fields that are too long, personal, or not needed here. */
 const LEFT_OUT = new Set(['mac', 'text', 'hints', 'argv', 'env', 'packet_capture'])
 const OLD_HELPER = 'unavailable_or_old_helper'
 
@@ -31,7 +31,7 @@ function strip(value: unknown): unknown {
   return Object.fromEntries(kept.map(([key, inner]) => [key, strip(inner)]))
 }
 
-/** Stays the same as long as the process lives; undefined when the snapshot doesn't tell. */
+/** Returns a key that is the same as long as the process lives, or undefined if the snapshot lacks the data for it. */
 function identity({ status, pid, name, process_started_at: startedAt }: Fields): string | undefined {
   const isKnown = status === 'present' && isPid(pid) && isText(name) && isText(startedAt)
   return isKnown && !Number.isNaN(Date.parse(startedAt)) ? JSON.stringify([pid, name, startedAt]) : undefined
@@ -57,7 +57,7 @@ async function askAboutPeer(ask: () => Promise<unknown>, signal: AbortSignal): P
   }
 }
 
-/** A game that opened more ports meanwhile is listened to once more, on those it has now. */
+/** If games have opened more ports since `before`, asks the helper to listen on all their ports. Null: no new ports. */
 async function observeAddedGamePorts(
   target: ObservationTarget,
   before: Fields,
@@ -100,7 +100,7 @@ async function observeAddedGamePorts(
   }
 }
 
-/** How the games' search for players meets the room network. Rejects only when the signal aborts early on. */
+/** Examines how the games' search for players passes through the room network. Rejects only if aborted early. */
 export async function collectLanObservation(
   target: ObservationTarget,
   signal: AbortSignal,
@@ -153,7 +153,7 @@ export async function collectLanObservation(
 
 const fits = (evidence: Fields) => Buffer.byteLength(JSON.stringify(evidence)) <= MAX_EVIDENCE
 
-/** Evidence that is too long for a report is reduced to what the helper heard of the games. */
+/** Reduces evidence that is too long for a report to the part that the helper has heard from the games. */
 export function trimLanEvidence(evidence: Fields): Fields {
   if (fits(evidence)) return evidence
   const { helper, game_discovery_followup: followUp } = evidence

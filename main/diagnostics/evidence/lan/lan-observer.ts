@@ -11,7 +11,7 @@ const LIMIT_MS = 60_000
 const CHECK_MS = 250
 const RETENTION_MS = 1_800_000
 const MOST_KEPT = 4
-/** So that the members of a room don't all begin at once. */
+/** The start is delayed by up to this time, so that the members of a room don't all begin at once. */
 const SPREAD_MS = 30_000
 
 interface LanDiscoveryObservation extends ObservationTarget {
@@ -47,7 +47,7 @@ export type LanDiscoveryObserver = ReturnType<typeof createLanDiscoveryObserver>
 interface Deps {
   session: () => OnlineSession | null
   room: () => OverlayState
-  /** The room's lease asks for broadcast: its games look for each other on the local network. */
+  /** Whether the room's lease asks for broadcast, because its games look for each other on the local network. */
   required: () => boolean
   anchor: () => string | null
   games: () => GameProcess[]
@@ -64,8 +64,8 @@ function hashOf(text: string): number {
 }
 
 /**
- * Looks now and then how a game's search for players on the local network meets the room network. An observation
- * starts by itself once game, room and peer have stayed the same for a while, and never says that a lobby was found.
+ * Examines now and then how a game's search for players on the local network passes through the room network. Starts by
+ * itself while a game runs, once room and peer are stable. Never proves that a lobby was found.
  */
 export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 15_000, ...deps }: Deps) {
   let owner = ''
@@ -125,7 +125,7 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
       try {
         if (isOurs() && keyOf(chooseTarget()) === key) return
       } catch {
-        // A room or a sign-in that can't be read any more is not the one that is being observed.
+        // If the room or the sign-in can't be read any more, it isn't the observed one, so the observation is aborted.
       }
       running.abort()
     }
@@ -174,7 +174,7 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
     }
     if (current || now < nextAttempt || now - ready.since < ready.delay) return
     nextAttempt = now + PAUSE_MS
-    // Only the room's answer and the report can fail here, and nobody waits for either.
+    // Only `deps.room` and `deps.report` can fail here, and no caller waits for them.
     observe(target, key).catch(() => {})
   }
 
@@ -202,12 +202,12 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
   }
 
   return {
-    /** To be called every few seconds. */
+    /** Starts or aborts observations. Must be called every few seconds. */
     tick() {
       try {
         if (!isDisposed) look()
       } catch {
-        // The room was changing and could not be read: the next tick looks again.
+        // The room can't be read while it changes. The next tick tries again.
       }
     },
 

@@ -1,4 +1,4 @@
-/** Which driver stands behind each network adapter, and whose product it says it belongs to. */
+/** Prints the driver of each network adapter, and the product that this driver claims to belong to. */
 export const adaptersScript = String.raw`
 $NetworkClass = '{4d36e972-e325-11ce-bfc1-08002be10318}'
 $Failures = New-Object Collections.ArrayList

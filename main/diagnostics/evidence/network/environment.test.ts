@@ -19,7 +19,7 @@ test.each([
   [
     'Windows',
     machine('win32', {
-      // In the code page of a Chinese Windows.
+      // The last word is in the code page of a Chinese Windows.
       'D:\\Windows\\System32\\route.exe print -4': 'IPv4 \xc2\xb7\xd3\xc9\xb1\xed',
       'D:\\Windows\\System32\\sc.exe queryex VostralaHelper': scTable,
     }),

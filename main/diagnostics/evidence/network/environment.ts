@@ -20,7 +20,7 @@ export const listInterfaces = () =>
         .map(({ address, netmask, family, internal }) => ({ address, netmask, family, internal })),
     }))
 
-/** Some sandboxes forbid to read them, and the rest of the environment is worth having. */
+/** Returns an empty list if the interfaces can't be read. Some sandboxes forbid it, but the rest is still useful. */
 function interfacesOrNone() {
   try {
     return listInterfaces()
@@ -34,7 +34,7 @@ async function routeTable(signal: AbortSignal, { platform, env, run }: Machine):
     platform === 'win32' ? [windowsTool(env, 'route.exe'), ['print', '-4']] : ['/usr/sbin/netstat', ['-rn']]
   const options = { timeout: QUERY_MS, maxBuffer: 32_768, encoding: 'latin1', signal } as const
   const { error, stdout } = await run(program, args, options)
-  // A VPN may add thousands of routes; the first ones say the most.
+  // A VPN may add thousands of routes. The first ones say the most, so a table that was cut off is accepted.
   const isCut = error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
   if (error && !isCut) return { status: 'unavailable' }
   return { status: 'present', text: await readCodePage(stdout), ...(isCut && { truncated: true }) }
@@ -56,7 +56,7 @@ async function helperService(signal: AbortSignal, { env, run }: Machine): Promis
   }
 }
 
-/** How the client reaches its server, without the names of any proxies. */
+/** Returns the types of the proxies through which the client reaches its server, without their names. */
 async function proxyModes(url: string, resolveProxy: (url: string) => Promise<string>): Promise<string[]> {
   const resolving = (async () => resolveProxy(url))().catch(() => 'UNAVAILABLE')
   const resolution = await withinLimit(QUERY_MS, resolving, 'UNAVAILABLE')
@@ -67,7 +67,7 @@ async function proxyModes(url: string, resolveProxy: (url: string) => Promise<st
     .filter((mode) => PROXY_MODES.has(mode))
 }
 
-/** The machine's network around the client. Never rejects: each part that fails says so in its place. */
+/** Describes the machine's network. Never rejects: a part that fails says so in its place. */
 export async function collectEnvironment(
   signal: AbortSignal,
   apiOrigin: string,

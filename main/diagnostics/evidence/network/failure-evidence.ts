@@ -8,13 +8,13 @@ const LIMIT_MS = 11_000
 const MOST_ENTRIES = 64
 const MOST_PORTS = 24
 const MAX_PORT = 65_535
-/** The net core listens on the base and on the three ports behind it. */
+/** The number of ports on which the net core listens. The first one is `listener_base`, and the others follow it. */
 const LISTENERS = 4
 
 const isPort = (port: unknown, highest = MAX_PORT): port is number =>
   Number.isInteger(port) && Number(port) >= 1 && Number(port) <= highest
 
-/** Where the net core listened of late, as the helper remembers it; the newest first. */
+/** Returns the ports on which the net core has listened recently, as the helper remembers them, the newest first. */
 export function networkEvidencePorts(helper: unknown): number[] {
   const host = isRecord(helper) && helper.host
   const lifecycle = isRecord(host) && host.core_lifecycle
@@ -36,7 +36,7 @@ interface Machine extends EvidenceMachine {
   helperService: Pick<HelperService, 'traces'>
 }
 
-/** What the helper program sees of the sockets and filters around those ports. Never rejects. */
+/** Asks the helper program for the sockets and filters on the ports of the net core. Never rejects. */
 export async function windowsFailureEvidence(
   signal: AbortSignal,
   resourceDir: string,

@@ -57,7 +57,7 @@ test('what fails says where and why', async () => {
     { status: 'timeout', error_code: 'TIMEOUT', stage: 'udp_echo' },
     { status: 'failed', error_code: 'ECONNREFUSED', stage: 'tcp_connect' },
     { status: 'failed', stage: 'dns' },
-    // The core's own port answers no echoes.
+    // The net core's own port doesn't answer echoes, so the port after it is probed.
     { probe_port: 11_011, stage: 'udp_echo' },
   ])
   expect(probes).toHaveLength(4)

@@ -10,9 +10,9 @@ const MOST_ENDPOINTS = 4
 const CONNECT_LIMIT_MS = 4000
 const ECHO_LIMIT_MS = 1200
 const ECHOES = 3
-/** "VSLP" */
+/** The text "VSLP". */
 const ECHO_MAGIC = 0x56534c50
-/** On the first one the net core itself listens; its relay's echo service is beside it. */
+/** The port of the net core itself, and the port of its relay's echo service. */
 const [CORE_PORT, CORE_ECHO_PORT] = [11_010, 11_011]
 
 interface RelayEndpointProbe extends RelayEndpoint {
@@ -37,7 +37,7 @@ type Findings = Partial<RelayEndpointProbe>
 
 const tenths = (value: number) => Math.round(value * 10) / 10
 
-/** Findings are written down as they come, so that a probe that fails later still tells them. */
+/** Returns the host's address. Writes to `findings` immediately, so that a probe that fails later still has this. */
 async function resolveHost(host: string, findings: Findings, signal: AbortSignal): Promise<string> {
   const isAddress = isIP(host) !== 0
   const address = isAddress ? host : (await untilAborted(signal, lookup(host))).address
@@ -65,7 +65,7 @@ function echoDatagram(sequence: number) {
   return datagram
 }
 
-/** Ends when every datagram has come back; `roundTrips` has those that did until then. */
+/** Resolves when every datagram has come back. `roundTrips` gets the time of each as soon as it arrives. */
 const exchangeEchoes = (socket: Socket, roundTrips: number[]) =>
   new Promise<void>((resolve, reject) => {
     const outstanding = new Map<number, number>()
@@ -81,7 +81,7 @@ const exchangeEchoes = (socket: Socket, roundTrips: number[]) =>
     })
     for (let sequence = 0; sequence < ECHOES; sequence++) {
       outstanding.set(sequence, performance.now())
-      // Node.js tells of a refusal (a firewall's, say) only to a callback.
+      // If a datagram is refused, for example by a firewall, Node.js reports this only to the callback.
       socket.send(echoDatagram(sequence), (error) => error && reject(error))
     }
   })
@@ -93,7 +93,7 @@ async function udpEchoProbe({ host, port }: RelayEndpoint, findings: Findings, s
   const socket = createSocket(isIPv6(relay) ? 'udp6' : 'udp4')
   const roundTrips: number[] = []
   try {
-    // A connected socket hears nobody but the relay.
+    // A connected socket receives datagrams only from the relay.
     socket.connect(echoPort, relay)
     await once(socket, 'connect', { signal })
     const { address, port: localPort } = socket.address()
@@ -139,7 +139,7 @@ async function probe(endpoint: RelayEndpoint, signal: AbortSignal): Promise<Rela
   return { ...start, status: 'failed', ...findings, elapsed_ms: elapsed }
 }
 
-/** Whether the relays of a room's network can be reached at all, without the net core. Never rejects. */
+/** Tests whether the relays of a room's network can be reached without the net core. Never rejects. */
 export const probeRelayEndpoints = (
   endpoints: RelayEndpoint[],
   signal: AbortSignal,

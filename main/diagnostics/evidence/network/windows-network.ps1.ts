@@ -1,4 +1,4 @@
-/** Finds `targets` and `related_software` in `$VslInput`. Windows PowerShell 5.1. */
+/** Prints the state of the network. `$VslInput` has `targets` and `related_software`. For PowerShell 5.1. */
 export const windowsNetworkScript = String.raw`
 $Sections = [ordered]@{
   adapters = 'not_collected'

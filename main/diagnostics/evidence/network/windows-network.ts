@@ -8,7 +8,7 @@ import { thisMachine, type Machine } from '../machine'
 import { windowsNetworkScript } from './windows-network.ps1'
 
 const PHASES = ['adapters', 'routes', 'selected_routes', 'firewall', 'related_software', 'complete']
-/** Broadcast, the multicast groups by which games find each other, and the way out to the internet. */
+/** Addresses for broadcast, for the multicast groups by which games find each other, and for the internet. */
 const TARGETS = ['255.255.255.255', '239.255.77.77', '224.0.2.60', '8.8.8.8']
 const MOST_GIVEN_TARGETS = 4
 
@@ -18,7 +18,7 @@ export function windowsNetworkSnapshotScript(targets: string[], relatedSoftware:
   return diagnosticScriptPreamble(input) + windowsNetworkScript
 }
 
-/** Adapters, routes, and the firewall as Windows sees them. Never rejects; elsewhere it is `unsupported`. */
+/** Returns the adapters, routes and firewall of Windows. Never rejects; the status elsewhere is `unsupported`. */
 export async function windowsNetworkSnapshot(
   signal: AbortSignal,
   targets: string[] = [],

@@ -1,13 +1,13 @@
 import { isRecord, isText } from '../../../ipc/read'
 import type { Fields } from '../../shapes'
 
-/** Checks of the machine's own routes say nothing about a game's discovery. */
+/** The layers of checks that are about the machine's own routes, and not about a game's search for players. */
 const OTHER_LAYERS = ['系统选路', '环境', '路由']
 const WATCHED_NOTHING = 'selected_room_ipv4_pair_and_their_discovery_udp'
 
 const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
 
-/** A probe that was sent to the other player and failed. */
+/** Whether a check is a probe that was sent to the other player and has failed. */
 function isFailedProbe({ status, layer, data }: Fields): boolean {
   const name = isText(layer) ? layer : ''
   if (status !== 'fail' || OTHER_LAYERS.includes(name)) return false
@@ -19,7 +19,7 @@ const holdsFailedProbe = (value: unknown): boolean =>
   value !== null &&
   ((isRecord(value) && isFailedProbe(value)) || Object.values(value).some(holdsFailedProbe))
 
-/** Whether an observation shows how a game's search for its fellows fared, and not only that somebody looked. */
+/** Whether an observation has any result about a game's search for players. */
 export function discoveryEvidenceEligible(evidence: unknown): boolean {
   if (!isRecord(evidence)) return false
   const { helper, game_discovery_followup: followup, selected_ports_changed: havePortsChanged } = evidence

@@ -3,7 +3,7 @@ import { isRecord } from '../../../ipc/read'
 import type { RoomNetwork } from '../../../overlay'
 import type { FeedbackSpool } from '../feedback-spool'
 
-/** Queues a game's crash for the platform, with what its room's network did until then. */
+/** Queues the report of a game's crash, with the history of its room's network. */
 export function onGameCrashTrace(
   { roomId, kind, at, data }: OverlayTrace,
   roomOverlay: Pick<RoomNetwork, 'current' | 'diagnosticHistory'>,
@@ -12,7 +12,7 @@ export function onGameCrashTrace(
   const hasEvidence = isRecord(data.crash_evidence) && data.crash_evidence.status === 'present'
   if (kind !== 'game.exited' || !(data.crash || hasEvidence)) return
   const now = roomOverlay.current()
-  // The user may have moved on before the crash was noticed; another room's numbers would mislead.
+  // The user may be in another room by now, and its data would be misleading.
   const state = now.roomId === roomId ? now : null
   const evidence = {
     ...data,

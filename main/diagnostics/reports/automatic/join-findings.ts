@@ -4,12 +4,12 @@ import { isText } from '../../../ipc/read'
 import type { OverlayHistorySnapshot } from '../../../overlay'
 
 const TELLING_EVENTS = ['core_exited', 'rung_timeout', 'join_result']
-/** The client's repair helps against these. */
+/** The error classes that the client's repair can help against. */
 const FIXABLE = ['helper_unavailable', 'needs_system_approval']
 
 const safeErrorClass = (name: string) => (/^[\w-]{1,64}$/.test(name) ? name : 'unknown')
 
-/** Why a join failed: what the helper found, or else what can be told from the events before. */
+/** Returns why a join failed: the helper's findings, or else what the events before the failure suggest. */
 export function joinFailureFindings(
   { diagnostics, errorClass }: OverlayJoinReport,
   { events }: Pick<OverlayHistorySnapshot, 'events'>,

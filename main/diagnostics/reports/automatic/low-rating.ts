@@ -8,7 +8,7 @@ const isLatency = (value: unknown): value is number | null =>
 const isDate = (value: unknown): value is string =>
   isText(value) && value.length <= 48 && !Number.isNaN(Date.parse(value))
 
-/** What a page says of a stay in a room; null when it makes no sense or the stay was fine. */
+/** Reads the rating of a room from a page. Null: it isn't valid, or it is good and has no comment. */
 export function readLowRating(value: unknown): LowRatingReport | null {
   if (!isRecord(value)) return null
   const { ratingId, roomId, score = null, networkScore = null, linkMode, latencyMs } = value

@@ -4,7 +4,7 @@ const MIN_SENT = 20
 const HEAVY_LOSS_PCT = 10
 const HEAVY_DELAY_MS = 350
 
-/** Whether the probes towards one side lost or waited so much that a game must feel it. */
+/** Whether so many probes to one side were lost or late that a game suffers from it. */
 export function isQualityAnomalous(side: OverlayQualityRecord['anchor']): boolean {
   const { sent = null, received = null, loss_pct: loss, p95_ms: p95 } = side ?? {}
   if (sent === null || received === null || sent < MIN_SENT || received < 0 || received > sent) return false

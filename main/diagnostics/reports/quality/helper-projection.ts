@@ -10,7 +10,7 @@ const recordsOf = (value: unknown): Fields[] => (Array.isArray(value) ? value.fi
 const pick = (record: Fields, ...names: string[]): Fields =>
   Object.fromEntries(names.map((name) => [name, record[name]]))
 
-/** What the helper knows of one run of the net core, or of all when there is no id; short enough for the spool. */
+/** Returns the helper's data about one run of the net core, short enough for the spool. A null id means all runs. */
 export function projectHelperSnapshot(snapshot: unknown, coreAttemptId: string | null): Fields {
   if (!isRecord(snapshot)) return { status: 'unavailable' }
   const isOfCore = ({ attempt_id: id }: Fields) => coreAttemptId === null || id === coreAttemptId

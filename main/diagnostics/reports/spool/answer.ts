@@ -16,14 +16,14 @@ function waitAfter({ status, headers }: Answer, attempts: number): number {
   return asked > 0 ? Math.min(asked, HOUR) : HOUR
 }
 
-/** The same report under an id that the platform doesn't know yet. */
+/** Returns a batch with the same report under a new id. */
 async function renewBatch(batch: FeedbackBatch): Promise<FeedbackBatch> {
   const id = randomUUID()
   const report = { ...(await readBatchReport(batch)), report_id: id }
   return createBatch(id, batch.entry_ids, await promisify(gzip)(JSON.stringify(report)), Date.now())
 }
 
-/** Only the confirmation of this very report ends the batch; after anything else it is sent again, ever later. */
+/** Removes the batch if the platform has confirmed its report. Otherwise it is sent again, after ever longer pauses. */
 export async function applyAnswer(file: FeedbackSpoolFile, batch: FeedbackBatch, answer: Answer) {
   const { status, reply } = answer
   file.last_status = status
@@ -34,7 +34,7 @@ export async function applyAnswer(file: FeedbackSpoolFile, batch: FeedbackBatch,
     file.entries = file.entries.filter((entry) => !batch.entry_ids.includes(entry.id))
     delete file.batch
   }
-  // The platform gave up waiting for this id, and takes nothing under it any more.
+  // The platform has given up this id, and doesn't accept a report with it any more.
   if (status === 409 && Object(error).code === 'diagnostic_upload_expired')
     file.batch = await renewBatch(batch)
 }

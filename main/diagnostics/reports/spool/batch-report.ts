@@ -10,7 +10,7 @@ import { MAX_ENTRIES, type FeedbackEntry, type SignalKind } from './spool-file'
 const FAILURE_TOLD_FOR_MS = 7_200_000
 const LOGS_LIMIT_MS = 5000
 
-/** A report is named after the first of these that it holds. */
+/** The descriptions of reports. A report gets the first one whose kind it contains. */
 const DESCRIPTIONS: [SignalKind | 'rating', string][] = [
   ['rating', '自动诊断：评价反馈'],
   ['quality_window', '自动诊断：房间链路质量异常'],
@@ -20,7 +20,7 @@ const DESCRIPTIONS: [SignalKind | 'rating', string][] = [
   ['discovery', '自动诊断：局域网发现观察'],
 ]
 
-/** A window that was never closed says so, since nothing more can be added to it. */
+/** Returns the entry for a report. A quality window that is still open is marked as incomplete. */
 export function closeForReport(entry: FeedbackEntry): FeedbackEntry {
   if (!entry.signal) return entry
   const { signal } = entry
@@ -36,7 +36,7 @@ export function describeBatch(entries: FeedbackEntry[]): string {
   return DESCRIPTIONS.find(([kind]) => kinds.has(kind))![1]
 }
 
-/** What stands in a feedback report where others have the network's history. */
+/** Returns the evidence that a feedback report contains in place of the network's history. */
 export function batchHistory(entries: FeedbackEntry[], now: number): Fields {
   const of = (...kinds: SignalKind[]) =>
     entries.filter(({ signal }) => signal !== undefined && kinds.includes(signal.kind))
@@ -67,13 +67,13 @@ interface ReducedReport {
   id: string
   description: string
   history: Fields
-  /** Why there is no full one. */
+  /** The error that has prevented a full report. */
   failure: unknown
-  /** What the report must not hold. */
+  /** The secrets that must be removed from the report. */
   secrets: string[]
 }
 
-/** What is sent when the machine could not be looked at: the frozen evidence and the newest log lines. */
+/** Returns a report without a look at the machine, with only the stored evidence and the newest log lines. */
 export async function reducedReport(
   { id, description, history, failure, secrets }: ReducedReport,
   { version, build, helperService }: DiagnosticContext,

@@ -21,14 +21,14 @@ const RETRY_MS = 60_000
 const BATCH_SPACING_MS = 900_000
 const UPLOAD_LIMIT_MS = 20_000
 
-/** Makes one report of the entries that are ready, stores it in their place, and sends it until it is confirmed. */
+/** Makes one report of all entries that are ready, stores it, and sends it until the platform confirms it. */
 export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: SpoolAccess) {
   const { context } = deps
-  /** The entries of the report that is being collected. */
+  /** The ids of the entries whose report is being collected. */
   const collecting = new Set<string>()
   let isRunning = false
 
-  /** Nothing when nothing is due. */
+  /** Makes and stores the next report. Does nothing if no entry is ready or the last report is too recent. */
   async function stage(owner: ReportOwner, { entries, collect_after: collectAfter }: FeedbackSpoolFile) {
     const now = Date.now()
     const chosen = entries.filter(({ ready_at = 0 }) => ready_at <= now)
@@ -44,13 +44,13 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
     const reportId = randomUUID()
     const persist = (bytes: Buffer) =>
       open(owner.account, async ({ file, save }) => {
-        // What was gathered since the change tells of the next account's network.
+        // If the account has changed, the report may already contain data about the new account's network.
         if (!owner.isCurrent()) throw new Error('account_changed')
         const isChosen = ({ id }: FeedbackEntry) => ids.includes(id)
         if (file.entries.filter(isChosen).length < ids.length)
           throw new Error('evidence_expired_during_collection')
         file.batch = createBatch(reportId, ids, bytes, Date.now())
-        // One that can't be read back would make the whole file invalid.
+        // Checks the batch, because one that can't be read back would make the whole file invalid.
         await readBatchReport(file.batch)
         for (const entry of file.entries.filter(isChosen)) delete entry.history
         if (!hasRoom(file)) throw new Error('spool_quota')
@@ -61,7 +61,7 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
     const description = describeBatch(closed)
     const history = batchHistory(closed, now)
     const delivery = { reportId, persist }
-    // Not a whole `NetworkHistory`: the report only copies its members.
+    // This isn't a whole `NetworkHistory`, but the report only copies its members.
     const networkHistory = () => history as Fields & NetworkHistory
     try {
       await uploadDiagnosticReport(description, { ...context(), networkHistory, delivery })
@@ -94,11 +94,11 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
   }
 
   return {
-    /** Whether it is too late to add anything to the entry. */
+    /** Whether the entry is already part of a report, so that nothing can be added to it. */
     isOnItsWay: (id: string, { batch }: FeedbackSpoolFile): boolean =>
       collecting.has(id) || Boolean(batch?.entry_ids.includes(id)),
 
-    /** Sends what is due, one report at a time. Never rejects. */
+    /** Makes and sends the next report if it is due. Never rejects. */
     async resume(): Promise<void> {
       if (isRunning) return
       isRunning = true

@@ -8,7 +8,7 @@ const MAX_TEXT = 256
 const MAX_LIST = 400
 const MAX_MEMBERS = 128
 const MAX_CUTS = 32
-/** Of a list that is cut, these and the newest half stay: how it began, and how it ended. */
+/** Lists of this length or less aren't cut. Longer ones keep their first element and the newest half. */
 const FIRST_ELEMENTS = 3
 
 const HISTORY_MEMBERS = [
@@ -27,16 +27,16 @@ const HISTORY_MEMBERS = [
   'lan_observation_schedule',
   'game_process_watch',
 ]
-/** The most telling first: each of the others gets what room is left. */
+/** The most useful list comes first, because each list only gets the space that the ones before have left. */
 const LONG_LISTS = ['samples', 'events', 'lan_observations', 'runtime']
 
-/** Free text, places on the disk and secrets. */
+/** The names of members that may contain free text, paths or secrets. */
 const PRIVATE_KEY =
   /^(text|message|description|comment|error|argv|env|environment|content|payload|raw|file|path|command|command_line|password|cookie|authorization|.*(_path|token|secret))$/is
 const isLinkPath = (key: string, value: unknown) =>
   key.toLowerCase() === 'path' && (value === 'p2p' || value === 'relay' || value === 'unknown')
 
-/** Undefined is left out by whoever holds the value. */
+/** Returns the value without its private and its too long parts. Undefined: the caller must leave it out. */
 function clean(value: unknown, depth = 0): unknown {
   if (depth > MAX_DEPTH) return undefined
   if (isText(value)) return value.length <= MAX_TEXT && !/[\r\n]/.test(value) ? value : undefined
@@ -47,7 +47,7 @@ function clean(value: unknown, depth = 0): unknown {
       .filter((item) => item !== undefined)
   if (!isRecord(value))
     return value === null || typeof value === 'boolean' || Number.isFinite(value) ? value : undefined
-  // A loop: there are tens of thousands of members, and lists of them take three times as long.
+  // A loop is used because array methods take three times as long, and there are tens of thousands of members.
   const kept: Fields = {}
   let count = 0
   for (const key of Object.keys(value)) {
@@ -65,8 +65,8 @@ const sizeOf = (value: unknown) => Buffer.byteLength(JSON.stringify(value))
 const firstAndLast = (list: Fields[]) => list.filter((_, index) => index === 0 || index === list.length - 1)
 
 /**
- * Takes over what there is room for: of each long list its first entry and the newest ones. The others aren't even
- * looked at, since a full history is several times too long and this process has a room to watch over.
+ * Returns a history that fits the budget: of each long list, the first entry and as many of the newest as possible. The
+ * others aren't even read: a full history would block this process, which also controls the room's network.
  */
 function takeWhatFits(history: Fields, dropped: Record<string, number>): Fields {
   const lists = LONG_LISTS.flatMap((name) => {
@@ -84,7 +84,7 @@ function takeWhatFits(history: Fields, dropped: Record<string, number>): Fields 
     const newest: unknown[] = []
     for (const entry of between.toReversed()) {
       const item = clean(entry, 2)
-      // Each element brings a comma.
+      // Each element needs one more byte for its comma.
       room -= sizeOf(item) + 1
       if (room < 0) break
       newest.push(item)
@@ -105,7 +105,7 @@ const listsIn = (value: unknown, path: string): PlacedList[] =>
       ]
     : []
 
-/** Halves the largest list, wherever it is. */
+/** Removes half of the largest list, wherever it is in the history. */
 function cutLargestList(history: Fields, dropped: Record<string, number>) {
   const [largest] = listsIn(history, 'history')
     .filter(([, list]) => list.length > FIRST_ELEMENTS)
@@ -119,8 +119,8 @@ function cutLargestList(history: Fields, dropped: Record<string, number>) {
 }
 
 /**
- * What of a network history may lie on the disk and travel without anybody having asked for it: numbers, states and
- * short names, within a budget.
+ * Returns the part of a network history that may be stored and sent without asking the user: numbers, states and short
+ * names, up to a limited size.
  */
 export function feedbackProjection(history: object, secrets: readonly string[]): Fields {
   const dropped: Record<string, number> = {}
@@ -131,7 +131,7 @@ export function feedbackProjection(history: object, secrets: readonly string[]):
   return { ...projected, feedback_projection: { scope: 'bounded_redacted_metadata', dropped } }
 }
 
-/** The same for what is known of one event; empty when it is too much. */
+/** Like `feedbackProjection`, for the data of one event. Returns an empty object if there is too much data. */
 export function signalProjection(data: Fields, secrets: readonly string[]): Fields {
   const { events } = feedbackProjection({ events: [data] }, secrets)
   return Array.isArray(events) && isRecord(events[0]) ? events[0] : {}

@@ -10,7 +10,7 @@ const highest = (values: (number | null)[]): number | null => {
   return known.length > 0 ? Math.max(...known) : null
 }
 
-/** One probe snapshot of a sample; null when its numbers can't be right or are too few to mean anything. */
+/** Reads one probe snapshot of a sample. Null: its numbers are impossible, or there are too few probes. */
 function readSnapshot(sample: Fields, stats: Fields) {
   const { sent, received, loss_pct: loss, p95_ms: p95, rtt_ms: rtt } = stats
   const isCounted = Number.isSafeInteger(sent) && Number.isSafeInteger(received)
@@ -43,7 +43,7 @@ function summarizeSide(samples: Fields[], side: 'anchor' | 'node') {
   }
 }
 
-/** How good the rated room's network was by its own probes; null without a history. */
+/** Summarises the quality of the rated room's network, measured by its own probes. Null: there is no history. */
 export function qualitySummary(history: unknown, linkMode: string) {
   if (!isRecord(history)) return null
   const samples = Array.isArray(history.samples) ? history.samples.filter(isRecord) : []

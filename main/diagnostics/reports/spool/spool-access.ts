@@ -12,11 +12,11 @@ interface OpenSpool {
 
 export type SpoolAccess = ReturnType<typeof createSpoolAccess>
 
-/** The accounts' files, in one operation after another. */
+/** Opens the accounts' spool files, in one operation after another. */
 export function createSpoolAccess({ scopeExists }: Pick<AccountStoreDeps, 'scopeExists'>) {
   const queue = createOperationQueue()
 
-  /** For one read and one write. A report being collected asks for the snapshot, and would wait here for itself. */
+  /** Lets `use` read and change a file. Never collect a report in it: that needs this file too, and would hang. */
   const open = <Result>(
     { directory, key }: AccountScope,
     use: (spool: OpenSpool) => Promise<Result> | Result,

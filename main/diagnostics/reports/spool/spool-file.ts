@@ -8,7 +8,7 @@ import type { Fields } from '../../shapes'
 
 const FILE = 'feedback-diagnostics.json'
 export const MAX_BYTES = 2_097_152
-/** The rest is for the counters and the batch's id, which change when the file is already full. */
+/** Entries can't fill the file beyond this. The rest is for the counters and the batch's id, which change later. */
 const MAX_FILLED_BYTES = 2_096_128
 export const MAX_ENTRIES = 8
 export const RETENTION_MS = 86_400_000
@@ -23,9 +23,9 @@ interface FrozenEntry {
   id: string
   frozen_at: string
   frozen_monotonic_ms: number
-  /** Until then more is expected. */
+  /** When the entry can be sent. Until then, more data may be added. */
   ready_at?: number
-  /** Gone once the entry is part of a batch, whose report has it. */
+  /** Missing once the entry is part of a batch, because the batch's report contains it. */
   history?: Fields
 }
 interface RatingEntry extends FrozenEntry {
@@ -34,16 +34,16 @@ interface RatingEntry extends FrozenEntry {
 }
 interface SignalEntry extends FrozenEntry {
   rating?: undefined
-  /** `id` is the entry's first; what is added after the entry has been sent comes under another entry id. */
+  /** `id` is the first id of the entry. Data that is added after the entry was sent comes with a new entry id. */
   signal: { kind: SignalKind; id: string; room_id: string; data: Fields }
 }
 export type FeedbackEntry = RatingEntry | SignalEntry
 
-/** A finished report on its way. */
+/** A finished report that the platform hasn't confirmed yet. */
 export interface FeedbackBatch {
   id: string
   entry_ids: string[]
-  /** Compressed, as Base64. */
+  /** The compressed report, in Base64. */
   bytes: string
   sha256: string
   attempts: number
@@ -54,9 +54,9 @@ export interface FeedbackSpoolFile {
   schema_version: 1
   owner: string
   entries: FeedbackEntry[]
-  /** No upload before this. */
+  /** The earliest time for the next upload. */
   next_at: number
-  /** No new batch before this. */
+  /** The earliest time for the next batch. */
   collect_after: number
   dropped: number
   expired: number
@@ -112,7 +112,7 @@ function isSpoolFile(file: unknown, owner: string): file is FeedbackSpoolFile {
 const unzip = (bytes: Buffer) => promisify(gunzip)(bytes, { maxOutputLength: MAX_REPORT_BYTES })
 const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex')
 
-/** The report of a batch; rejects when it isn't the one that was stored. */
+/** Returns the report of a batch. Rejects if it isn't the one that was stored. */
 export async function readBatchReport({ id, bytes: text, sha256: digest }: FeedbackBatch): Promise<Fields> {
   const bytes = Buffer.from(text, 'base64')
   const report: unknown = sha256(bytes) === digest && JSON.parse((await unzip(bytes)).toString())
@@ -129,7 +129,7 @@ export const createBatch = (id: string, entryIds: string[], bytes: Buffer, now: 
   created_at: now,
 })
 
-/** With one entry of a batch the whole batch has grown too old. */
+/** Removes entries that are too old. If one of them is in the batch, the whole batch is removed. */
 function expire(file: FeedbackSpoolFile, now: number): boolean {
   const old = file.entries.filter(({ frozen_at }) => Math.abs(now - Date.parse(frozen_at)) > RETENTION_MS)
   if (old.length === 0) return false
@@ -144,14 +144,14 @@ function expire(file: FeedbackSpoolFile, now: number): boolean {
   return true
 }
 
-/** Rejects for a file that is damaged, too large, a link or another account's; it stays as it is then. */
+/** Rejects if the file is damaged, too large, a link or another account's. The file then stays as it is. */
 export async function readSpoolFile(folder: AccountFolder, owner: string, now: number) {
   const text = await folder.read(FILE, MAX_BYTES)
   const file: unknown = text === null ? emptyFile(owner) : JSON.parse(text)
   if (!isSpoolFile(file, owner)) throw new Error('invalid_spool')
   if (file.batch) await readBatchReport(file.batch)
-  // A time further ahead than any pause was written before the user put the clock back: it counts as due. Shortened to
-  // `MAX_PAUSE_MS` instead, it would be moved on with each reading and never come.
+  // If a time is further ahead than any pause, the system clock has been set back in the meantime, and the time counts
+  // as due. If it were shortened to `MAX_PAUSE_MS` instead, each read would postpone it again.
   const orNow = (time: number) => (time > now + MAX_PAUSE_MS ? now : time)
   file.next_at = orNow(file.next_at)
   file.collect_after = orNow(file.collect_after)
@@ -168,7 +168,7 @@ export async function writeSpoolFile(folder: AccountFolder, file: FeedbackSpoolF
 export const hasRoom = (file: FeedbackSpoolFile): boolean =>
   file.entries.length <= MAX_ENTRIES && Buffer.byteLength(JSON.stringify(file)) <= MAX_FILLED_BYTES
 
-/** At the end, or in the place of another. False, and counted, when there is no room for it. */
+/** Adds an entry, or replaces the one at `index`. Returns false, and counts the entry as dropped, if it doesn't fit. */
 export function placeEntry(
   file: FeedbackSpoolFile,
   entry: FeedbackEntry,
