@@ -3,7 +3,7 @@ import { windowVisible } from '../ui'
 
 const TURN_MS = 8000
 const SWIPE_PX = 50
-/** A swipe goes sideways at least this much more than up or down. */
+/** A swipe must go at least this many times farther sideways than up or down. */
 const SWIPE_SLOPE = 1.5
 
 export interface Point {
@@ -20,7 +20,7 @@ export function isSwipe(from: Point, to: Point): boolean {
 
 export const prefersStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
-/** Slides turn by finger, and by themselves once each of them has been `shown` for a while. */
+/** Turns slides by swipe, and automatically after each has been `shown` for a while. Pauses while `rests` is true. */
 export function useTurning(turn: (step: 1 | -1) => void, shown: () => unknown, rests: () => boolean) {
   const swipe = shallowRef<(Point & { id: number }) | null>(null)
 
@@ -38,7 +38,7 @@ export function useTurning(turn: (step: 1 | -1) => void, shown: () => unknown, r
   function startSwipe(event: PointerEvent) {
     if (event.pointerType !== 'touch') return
     const onControl = (event.target as Element).closest('button, a, input, select, textarea')
-    // A second finger is no swipe any more.
+    // A second finger ends the swipe.
     if (swipe.value || !event.isPrimary || onControl) return void (swipe.value = null)
     swipe.value = { id: event.pointerId, ...pointOf(event) }
     ;(event.currentTarget as Element).setPointerCapture(event.pointerId)

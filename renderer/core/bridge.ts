@@ -2,10 +2,10 @@ import type { MainWindowBridge } from '../../bridge'
 
 declare global {
   interface Window {
-    /** Put there by the bridge script before the page starts. */
+    /** Set by the bridge script before the page starts. */
     vostrala: MainWindowBridge
   }
 }
 
-/** The machine, as this page may use it. Read on each use, so that tests can put their own in its place. */
+/** The functions of the machine that this page may use. Read at each use, so that tests can replace them. */
 export const bridge = (): MainWindowBridge => window.vostrala

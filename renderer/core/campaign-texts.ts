@@ -13,10 +13,10 @@ const streakModes: Record<string, string> = {
   first_online: '首次上线日起连续签到，中断即失败',
 }
 
-/** Who may take part; empty for an audience that this version doesn't know. */
+/** Returns who may take part. Empty for an `audience` that this version doesn't know. */
 export const campaignAudienceText = ({ audience }: CheckinCampaign): string => audiences[audience] ?? ''
 
-/** How the days count; empty for a mode that this version doesn't know. */
+/** Returns how the days are counted. Empty for a `streak_mode` that this version doesn't know. */
 export const campaignStreakText = ({ streak_mode }: CheckinCampaign): string => streakModes[streak_mode] ?? ''
 
 /** The words before a number of days, as in "连续签到7天". */

@@ -5,7 +5,7 @@ import type { CatalogCache } from '../../bridge'
 import { bridge } from './bridge'
 import { storeContainer } from './data'
 
-/** The page's copy of what the main process keeps. It belongs to the machine, so it outlives an account. */
+/** The page's copy of the main process's catalog. It belongs to the machine, so it is kept when the account changes. */
 const useStore = defineStore('catalog', () => {
   const games = shallowRef<CatalogGame[]>([])
   const packs = shallowRef<StickerPack[]>([])
@@ -14,13 +14,13 @@ const useStore = defineStore('catalog', () => {
 })
 const useCatalog = () => useStore(storeContainer)
 
-/** Follows the machine's catalog of games and stickers; returns what ends that. */
+/** Follows the machine's catalog of games and stickers. Returns a function that ends this. */
 export function loadCatalog(): () => void {
   const store = useCatalog()
   let firstAnswerWanted = true
 
   function apply({ games, stickerPacks }: CatalogCache) {
-    // A first answer that arrives after an announcement is the older of the two.
+    // A first answer that arrives after an announcement is outdated.
     firstAnswerWanted = false
     store.games = games
     store.packs = stickerPacks
@@ -30,7 +30,7 @@ export function loadCatalog(): () => void {
   bridge()
     .catalog.get()
     .then((catalog) => firstAnswerWanted && apply(catalog))
-    // The lookups give their fallbacks until the next announcement.
+    // Until the next announcement, the functions below return their fallbacks.
     .catch(() => {})
 
   return () => {

@@ -1,13 +1,13 @@
 import type { ClubMembership } from '@vostrala/api/records/session'
 
-/** `joined`: in the club, but never a paying member. */
+/** 'joined' means that the user is in the club, but was never a paying member. */
 type MembershipState = 'banned' | 'active' | 'expired' | 'joined' | 'non-member'
 
-/** Whether the entry of `myClubs` lets the user into rooms. Wider than `active`: it doesn't ask for `subscribed`. */
+/** Whether an entry of `myClubs` lets the user into rooms. Unlike 'active', this doesn't require `subscribed`. */
 export const isMembershipUsable = (entry: ClubMembership | undefined, now = Date.now()): boolean =>
   !!entry?.access_until && !entry.banned_at && Date.parse(entry.access_until) > now
 
-/** The user's standing in a club as its page shows it; `entry` is the club's in `myClubs`, if there is one. */
+/** Returns the user's membership as the club's page shows it. `entry` is the club's entry in `myClubs`, if any. */
 export function membershipState(entry: ClubMembership | undefined, now = Date.now()): MembershipState {
   if (!entry) return 'non-member'
   if (entry.banned_at) return 'banned'

@@ -1,4 +1,4 @@
-/** A file or picture as an address that carries it, for a preview or a picture that loads nothing by itself. */
+/** Returns the file or picture as a data URL, which can be shown without loading anything. */
 export const readAsDataUrl = (file: Blob) =>
   new Promise<string>((resolve, reject) => {
     const reader = new FileReader()

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 
-/** The hidden mode for people who help others: more details everywhere, and more ways in. */
+/** Whether the hidden diagnostics mode is on, for people who help others. It shows more details and more options. */
 export const diagnosticsVisible = ref(false)
 
 export const onDiagnosticsTitleDblClick = () => void (diagnosticsVisible.value = !diagnosticsVisible.value)

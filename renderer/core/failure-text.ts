@@ -4,7 +4,7 @@ import { SocketError } from './socket/pending-requests'
 
 export const hasChinese = (text: string) => /\p{Script=Han}/u.test(text)
 
-/** "读取失败" of "读取失败：EACCES: permission denied, open '/home/张三'": what stands in quotes is a name or a path. */
+/** Returns "读取失败" for "读取失败：EACCES: permission denied, open '/home/张三'". Text in quotes is a name or a path. */
 const chinesePart = (text: string): string =>
   text
     .replace(/(['"]).*?\1|（[^）\p{Script=Han}]*）/gsu, '')
@@ -14,13 +14,13 @@ const chinesePart = (text: string): string =>
     .replace(/[：:\s]+$/, '')
     .trimStart()
 
-/** Whoever writes to the user knows what they are to read. Only a fault of the server speaks English there. */
+/** Whether the server wrote this message for the user. Such messages are Chinese; an English one comes from a fault. */
 const isForUser = (failure: unknown, message: string) =>
   (failure instanceof ApiError || failure instanceof SocketError) && hasChinese(message)
 
 /**
- * Why something failed, for the user: the server's sentences as they stand, and of anybody else's words the Chinese
- * ones. In diagnostics mode they are shown whole. A `failure` that travelled without its error is a text.
+ * Returns why something failed, for the user: the server's own message, or the Chinese part of any other message.
+ * Diagnostics mode shows the whole message. `failure` may be a text, if only the message was passed on.
  */
 export function failureText(failure: unknown, otherwise: string): string {
   const message = failure instanceof Error ? failure.message : typeof failure === 'string' ? failure : ''

@@ -1,8 +1,8 @@
-/** A time as the server sends it, or in milliseconds; 0 and the empty text mean that there is none. */
+/** A time from the server, or in milliseconds. 0 and an empty text mean that there is no time. */
 type Time = string | number | null | undefined
 
 function withFormat(options: Intl.DateTimeFormatOptions) {
-  // Making a formatter costs a hundred times what using it does. It keeps the time zone that it was made in.
+  // A formatter is reused, because creating one takes a hundred times longer. It keeps the time zone of its creation.
   let made: { formatter: Intl.DateTimeFormat; zoneOffset: number } | undefined
   return (time: Time): string => {
     const date = time ? new Date(time) : undefined
@@ -27,7 +27,7 @@ export const formatDateTime = withFormat({
   second: '2-digit',
 })
 
-/** Check-in days and campaigns run by China's clock, wherever the user is. */
+/** For check-in days and campaigns, which follow China's time wherever the user is. */
 export const formatChinaDateTime = withFormat({
   year: 'numeric',
   month: '2-digit',
@@ -36,7 +36,7 @@ export const formatChinaDateTime = withFormat({
   timeZone: 'Asia/Shanghai',
 })
 
-/** The time alone today, with its date on any other day. */
+/** Returns only the time for a moment of today, otherwise date and time. */
 export const formatSmartTime = (time: Time, today = Date.now()): string =>
   formatDate(time) === formatDate(today) ? formatTime(time) : `${formatDate(time)} ${formatTime(time)}`.trim()
 

@@ -12,7 +12,7 @@ function readApplied(text: string | null): Set<string> {
   return new Set(Array.isArray(ids) ? ids.filter((id) => typeof id === 'string' && id !== '') : [])
 }
 
-/** Brings settings that an update changed the meaning of back to their defaults, once for each installation. */
+/** Resets settings whose meaning an update has changed. This happens once for each installation. */
 export function runPreferenceMigrations(storage?: Storage, migrations = preferenceMigrations): void {
   try {
     const local = storage ?? window.localStorage
@@ -20,7 +20,7 @@ export function runPreferenceMigrations(storage?: Storage, migrations = preferen
     for (const { id, resetLocalStorage: keys = [] } of migrations) {
       if (keys.length === 0 || applied.has(id)) continue
       for (const key of keys) local.removeItem(key)
-      // After each one: what follows may fail, and this one must not run again.
+      // Saved after each migration: if a later one fails, this one must not run again.
       local.setItem(APPLIED_KEY, JSON.stringify([...applied.add(id)]))
     }
   } catch (error) {

@@ -2,14 +2,14 @@ import { ApiError } from '@vostrala/api/error'
 import { diagnosticsVisible } from './diagnostics-mode'
 import { failureText, hasChinese } from './failure-text'
 
-/** The server's word on why something has failed, where an answer brings it, and no error. */
+/** Returns the server's reason for a failure, where the reason comes in an answer and not as an error. */
 export function reasonText(reason: string | undefined, otherwise: string): string {
   if (reason && (diagnosticsVisible.value || hasChinese(reason))) return reason
   if (reason) console.warn('[failure]', reason)
   return otherwise
 }
 
-/** What the server says of one field of a form, or of any when none is named; else why the form failed. */
+/** Returns what the server says about one field of a form (by default, about any), else why the form failed. */
 export function fieldFailureText(failure: unknown, otherwise: string, field?: string): string {
   const told = (failure instanceof ApiError && failure.fields) || {}
   const reasons = field ? [told[field]] : Object.values(told)

@@ -13,7 +13,7 @@ function applyTheme(theme: Theme) {
   else dataset.theme = theme
 }
 
-/** The newest that the main process has said to a small window's page, whose colours follow it. */
+/** Keeps the main process's newest snapshot for the page of a small window, and applies its theme to the page. */
 export function useSnapshots<Snapshot extends { revision: number; theme: Theme }>(
   source: Source<Snapshot>,
   logName: string,
@@ -21,14 +21,14 @@ export function useSnapshots<Snapshot extends { revision: number; theme: Theme }
   const snapshot = shallowRef<Snapshot | null>(null)
 
   function take(next: Snapshot) {
-    // The first one is asked for and may come after a newer one that was pushed.
+    // The first snapshot is requested, and may arrive after a newer one that was pushed.
     if (snapshot.value && snapshot.value.revision > next.revision) return
     snapshot.value = next
     applyTheme(next.theme)
   }
   onScopeDispose(source.onState(take))
 
-  /** False when there is no answer. */
+  /** Requests the first snapshot. Returns false if there is no answer. */
   async function load(): Promise<boolean> {
     try {
       take(await source.snapshot())

@@ -7,7 +7,7 @@ import { changeResource, fetchResource, useResource } from './resources'
 
 const useStore = defineStore('social-preferences', () => {
   const stored = useResource('social-preferences', [], {
-    // Notices obey this record all the time, not only while a screen shows it.
+    // Kept all the time, because notices need this record even if no screen shows it.
     gcTime: false,
     quiet: true,
   })
@@ -22,12 +22,12 @@ const useStore = defineStore('social-preferences', () => {
 
   const loaded = computed(() => !stored.loading.value && !stored.errorText.value)
 
-  /** Settles once the server's record is here. After a failure it is the user who asks, and for them anew. */
+  /** Resolves when the server's record is loaded. A call after a failure comes from the user, so it asks anew. */
   async function load(): Promise<void> {
     await fetchResource('social-preferences', [], { force: stored.error.value !== null })
   }
   async function save(changes: Partial<SocialPreferences>): Promise<SocialPreferences> {
-    // An edit on top of the defaults would show them as the server's values.
+    // Without the server's record, an edit would make the defaults look like the server's values.
     if (!loaded.value) await load()
     return mutateAsync(changes)
   }

@@ -2,7 +2,7 @@ import { defineStore } from 'pinia'
 import { reactive, toRefs, watch } from 'vue'
 import { onAccountReset, readAccountPref, storeContainer, useAccount, writeAccountPref } from './data'
 
-/** What a view finds again when the user comes back to it; gone with the account. */
+/** State that a view finds again when the user returns to it. It is reset when the account changes. */
 const fresh = () => ({
   supportTab: 'help',
   supportKeyword: '',
@@ -30,7 +30,7 @@ const fresh = () => ({
 const useStore = defineStore('workspace', () => {
   const account = useAccount()
   const state = reactive(fresh())
-  /** Remembered for each account over restarts, like the selected club. */
+  /** Stored for each account, so that these choices survive a restart, like the selected club. */
   const kept = reactive({
     socialShowStewardConversations: true,
     lobbyHideLocked: false,
@@ -51,7 +51,7 @@ const useStore = defineStore('workspace', () => {
     const club = Number(read('clubs.last'))
     state.selectedClub = club > 0 ? club : 0
   }
-  // In step with the user id: a view that follows the user must not see the previous one's choices.
+  // Synchronous: a view that follows the user id must not see the previous user's choices.
   watch(userId, load, { immediate: true, flush: 'sync' })
 
   for (const name of Object.keys(keys) as (keyof typeof keys)[])
@@ -62,7 +62,7 @@ const useStore = defineStore('workspace', () => {
     )
   watch(
     () => state.selectedClub,
-    // Leaving a club doesn't forget it: the next start opens it again.
+    // 0 isn't stored, so that the next start opens the last club again.
     (club) => club > 0 && writeAccountPref(userId(), 'clubs.last', String(club)),
     { flush: 'sync' },
   )
@@ -71,7 +71,7 @@ const useStore = defineStore('workspace', () => {
   return { ...toRefs(state), ...toRefs(kept), reset }
 })
 
-/** The `workspace` store: view state that outlives the view. */
+/** The `workspace` store: the state of views that is kept when they close. */
 export const useWorkspace = () => useStore(storeContainer)
 
 onAccountReset(() => useWorkspace().reset())

@@ -3,7 +3,7 @@ import fiveMinutes from './warning_5_vip.mp3?no-inline'
 import tenMinutes from './warning_10_vip.mp3?no-inline'
 import ended from './warning_end_vip.mp3?no-inline'
 
-// Left as files by the bundler: the page's policy refuses audio from inside a script.
+// The bundler leaves these as files: the page's security policy refuses audio that is embedded in a script.
 const files: Record<WarningSound, string> = {
   warning_10_vip: tenMinutes,
   warning_5_vip: fiveMinutes,
@@ -20,6 +20,6 @@ export function playAlarmSound(sound: WarningSound): void {
   stopAlarmSound()
   playing = new Audio(files[sound])
   playing.volume = 0.8
-  // The notice tells the same.
+  // If the sound can't be played, the notice still warns the user.
   playing.play().catch(() => {})
 }

@@ -1,9 +1,9 @@
 import type { ClubMembership } from '@vostrala/api/records/session'
 
-/** An older end is no news. */
+/** A membership that ended longer ago than this causes no warning. */
 const LOOK_BACK_MS = 600_000
 
-/** Each comes once for a membership's end. An empty label says that it has run out. */
+/** Each warning is given once for each end of a membership. An empty `label` means that the membership has run out. */
 const warnings = [
   { ms: 600_000, sound: 'warning_10_vip', label: '10 分钟' },
   { ms: 300_000, sound: 'warning_5_vip', label: '5 分钟' },
@@ -11,7 +11,7 @@ const warnings = [
 ] as const
 export type WarningSound = (typeof warnings)[number]['sound']
 
-/** The membership that lets the user stay longest. */
+/** Returns the membership that ends last, or undefined. A club that has banned the user doesn't count. */
 export function lastingMembership(memberships: readonly ClubMembership[]) {
   let latest: { club_id: number; access_until: string; end: number } | undefined
   for (const { club_id, access_until, banned_at } of memberships) {
@@ -22,7 +22,7 @@ export function lastingMembership(memberships: readonly ClubMembership[]) {
   return latest
 }
 
-/** What the user is to be told now, unless its key says that they have been. */
+/** Returns the warning that is due now. Undefined if there is none, or if `fired` holds its key. */
 export function dueWarning(memberships: readonly ClubMembership[], now: number, fired: readonly string[]) {
   const membership = lastingMembership(memberships)
   if (!membership || membership.end < now - LOOK_BACK_MS) return undefined

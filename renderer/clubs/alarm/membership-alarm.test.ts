@@ -69,7 +69,7 @@ test('each threshold warns once, over restarts too, until the membership is rene
   expect(shown()).toBeUndefined()
   await pass(5 * MINUTE)
   expect(shown()).toEqual([1, '5 分钟'])
-  // The end makes the page ask the server who the user is and where.
+  // When the membership ends, the page asks the server for the account again.
   page.answers['GET /me'] = () => ({
     user: { id: 7, nickname: '小满' },
     clubs: [{ id: 1, access_until: at(12 * MINUTE) }],

@@ -14,10 +14,10 @@ const POLL_MS = 20_000
 const FIRED_KEY = 'vsl.membership-alarm.fired'
 const MOST_KEYS = 40
 
-/** The notice that `MembershipAlarm` shows. An empty label: the membership has run out. */
+/** The notice that `MembershipAlarm` shows. An empty `label` means that the membership has run out. */
 export const membershipAlarm = shallowRef<{ clubId: number; label: string; expiresAt: string }>()
 
-/** The warnings that were given, newest last, also before a restart. */
+/** The keys of the warnings given so far, newest last. They survive a restart. */
 let fired: string[] = []
 
 function loadFired() {
@@ -25,7 +25,7 @@ function loadFired() {
     const stored: unknown = JSON.parse(localStorage.getItem(FIRED_KEY) ?? '[]')
     if (Array.isArray(stored)) fired = stored
   } catch {
-    // What is known in this page still holds.
+    // If the storage can't be read, `fired` keeps the warnings since the start.
   }
 }
 
@@ -34,7 +34,7 @@ function addFired(key: string) {
   try {
     localStorage.setItem(FIRED_KEY, JSON.stringify(fired))
   } catch {
-    // Only a restart would repeat the warning.
+    // If the key can't be stored, the warning is at worst repeated after a restart.
   }
 }
 
@@ -47,26 +47,26 @@ function evaluate({ event_id, club_id }: RoomDetail) {
   // Neither an event's players nor a club's staff need a membership to stay.
   if (event_id != null || isClubStaff(club_id)) return clearAlarm()
   const { myClubs } = useAccount()
-  // Any club's membership opens the lobby's rooms.
+  // A room of the lobby has no club. A membership of any club lets the user stay there.
   const memberships = club_id == null ? myClubs : myClubs.filter((entry) => entry.club_id === club_id)
   const told = membershipAlarm.value
   if (told && told.expiresAt !== lastingMembership(memberships)?.access_until) clearAlarm()
   const due = dueWarning(memberships, Date.now(), fired)
-  // Who has just renewed needs no warning, although the account doesn't show it yet.
+  // The user may have just renewed the membership, although the account doesn't show it yet.
   if (!due || isMembershipArriving(due.membership.club_id)) return
-  // Before the sound, so that whatever fails after this doesn't repeat it every 20 seconds.
+  // Saved first: if a later step failed, the sound would be repeated every 20 seconds.
   addFired(due.key)
   playAlarmSound(due.sound)
   const { club_id: clubId, access_until: expiresAt } = due.membership
   membershipAlarm.value = { clubId, label: due.label, expiresAt }
-  // Its reply brings the name of a club that none has mentioned yet.
+  // Loads the club's name for the notice, if no reply has contained it yet.
   if (!clubEntry(clubId)) getClubDetail(clubId).catch(() => {})
   if (due.label) return
   refreshMe().catch(() => {})
   invalidateResources(['club-detail', 'club-pricing', 'events'])
 }
 
-/** Warns a user in a room before the membership that keeps them there runs out; returns what ends that. */
+/** Warns a user in a room before the membership that they need there runs out. Returns a function that ends this. */
 export function watchMembershipAlarm(): () => void {
   const account = useAccount()
   const latest = useLatest()
@@ -92,7 +92,7 @@ export function watchMembershipAlarm(): () => void {
 
     void poll()
     const timer = setInterval(poll, POLL_MS)
-    // A renewal takes its notice away at once.
+    // Checks again as soon as the memberships change, so that a renewal removes the notice at once.
     const stopMemberships = watch(() => account.myClubs, poll)
     return () => {
       latest.end()

@@ -36,7 +36,7 @@ const demo: Partial<Record<TeachingView, object>> = {
   },
 }
 
-/** As strict as a tour's: an action that it doesn't supply throws. */
+/** A model as strict as a real tour's: an action that the tour doesn't supply throws. */
 function model(view: TeachingView) {
   const { fields, actions } = teachingModelSchemas[view]
   return {
@@ -136,7 +136,7 @@ test('a vertical wheel turns the slides, and scrolls the page past the last one'
     ;(listeners as Record<string, (event: object) => void>).wheel!(event)
     return [at()[0], event.defaultPrevented]
   }
-  // The page already scrolls when the slides come under the pointer.
+  // This event can't be cancelled: the page was already scrolling when the slides came under the pointer.
   expect(await turnsAtWheel(0, 100, false)).toEqual([0, false])
   expect(await turnsAtWheel(0, 100)).toEqual([1, true])
   expect(await turnsAtWheel(0, 100)).toEqual([1, false])

@@ -5,7 +5,7 @@ import { gameName } from '../../core/catalog'
 import { formatTime } from '../../core/format'
 import { useCopied, type NoticeSlot } from '../../ui'
 
-/** Copies the text by which others can sign up, and marks for a moment whose it was. */
+/** Copies the invitation to a gathering. `sharingGathering` then holds the gathering's id for a moment. */
 export function useGatheringSharing(club: Readonly<Ref<Club | null>>, notice: NoticeSlot) {
   const { mark, copy } = useCopied<number>({ isInvite: true })
 

@@ -16,7 +16,7 @@ function createScreen(notice: NoticeSlot) {
   notice.follow(() => club.channelError)
   notice.follow(() => club.unseenPurchase)
 
-  /** What the button does depends on whether the user may open rooms, may not any more, or nobody could tell. */
+  /** Opens the form for a room, offers a renewal if the membership has ended, or retries a failed access check. */
   function openRoom() {
     if (inTour || !club.selected || club.banned) return
     if (club.canCreateRoom) return void club.openRoomForm(club.selected)
@@ -34,11 +34,11 @@ function createScreen(notice: NoticeSlot) {
 
   /** The club whose invite code is shown; 0 for none. */
   const invitingClub = ref(0)
-  /** The user is the last one in it, and is asked before it goes. */
+  /** The gathering that ends if the user, its last member, leaves it. The user is asked to confirm that. */
   const dissolving = shallowRef<ClubGathering | null>(null)
   watch(
     () => club.clubGatherings,
-    // It may begin or be cancelled while the user is still asked.
+    // The gathering may start or be cancelled while the user is still being asked.
     (listed) => {
       if (!listed?.some(({ id }) => id === dissolving.value?.id)) dissolving.value = null
     },
@@ -48,7 +48,7 @@ function createScreen(notice: NoticeSlot) {
     () => club.features?.club_referrals,
     () => (invitingClub.value = 0),
   )
-  // A link from outside turns the page to another club under an open dialog.
+  // A link from outside the client can switch the club while a dialog is open.
   watch(
     () => club.clubId,
     () => {
@@ -64,7 +64,7 @@ type ClubsScreen = ReturnType<typeof createScreen>
 
 const screenKey: InjectionKey<ClubsScreen> = Symbol('clubs-screen')
 
-/** The page's one model, live or a tour's, and what only its screen knows; for the page and all its regions. */
+/** Creates the state of the clubs page for all its components: the model, live or a tour's, and the open dialogs. */
 export function provideClubsScreen(): ClubsScreen {
   const screen = createScreen(useTransientNotice())
   provide(screenKey, screen)

@@ -7,7 +7,7 @@ type EventScreenModel = ReturnType<typeof bindModel>
 
 const modelKey: InjectionKey<EventScreenModel> = Symbol('event-screen')
 
-/** The page's one model, live or a tour's, for the page and all its regions. */
+/** Creates the page's model, live or a tour's, for all components of the page. */
 export function provideEventScreen(slug: string): EventScreenModel {
   const model = bindModel(slug)
   provide(modelKey, model)

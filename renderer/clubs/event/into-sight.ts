@@ -1,4 +1,4 @@
-/** For what answers a press and may appear outside the window. */
+/** Scrolls a message into view that answers a press but may appear outside the window. */
 export const intoSight = {
   mounted: (element: HTMLElement) => element.scrollIntoView({ block: 'nearest' }),
 }

@@ -7,8 +7,8 @@ import { eventCoverClear } from './event-cover'
 const SLIDE_PX = 32
 
 /**
- * A narrow window has no room for the list of events. There they are turned over like pages: by finger, by touch pad,
- * by themselves.
+ * A narrow window has no room for the list of events. There it shows one event at a time, and the next one comes by a
+ * swipe, by touch pad or automatically.
  */
 export function useEventCarousel(
   events: ComputedRef<Event[]>,
@@ -28,7 +28,7 @@ export function useEventCarousel(
     show(target)
   }
 
-  /** Past the last one it goes on from the first, still in the same direction. */
+  /** Shows the next or the previous event. After the last event comes the first, still in the same direction. */
   function advance(step: number) {
     const count = events.value.length
     if (count > 1) turnTo((index.value + step + count) % count, step)
@@ -46,7 +46,7 @@ export function useEventCarousel(
   )
   const { swipe, endSwipe } = turning
 
-  // Neither a finger on its way nor the inertia of a touch pad may turn events that have just arrived.
+  // A swipe or the inertia of a touch pad that began before must not turn a new list of events.
   watch(
     () => events.value.map(({ id }) => id).join(),
     () => {
@@ -56,7 +56,7 @@ export function useEventCarousel(
   )
 
   watch(
-    // Not `eventDetail` itself: a watched shallow ref runs this at every new list of events, which slid in each minute.
+    // A getter, because Vue runs the callback for a watched shallow ref at every new list: the event would slide again.
     [() => events.value[index.value]?.id, () => eventDetail.value],
     ([id, element], _before, onCleanup) => {
       if (!id || !element || prefersStill()) return

@@ -16,7 +16,7 @@ type CoverAction = keyof typeof words
 export function useCoverActions(cover: { coverUrl?: string; title: string }) {
   const running = ref<CoverAction | null>(null)
   const message = shallowRef<{ text: string; failed: boolean } | null>(null)
-  /** Copying and saving the same poster convert it once. */
+  /** The last converted poster, so that copying and saving it convert it only once. */
   let converted: { url: string; png: Promise<string> } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   const latest = useLatest()

@@ -1,10 +1,10 @@
 import { bridge } from '../../core/bridge'
 import { readAsPng } from '../../core/data-url'
 
-/** A picture of any kind as a PNG data URL. The main process fetches it: a page can't read what other origins send. */
+/** Converts any picture to a PNG data URL. The main process loads it, because a page can't read other origins. */
 export async function coverToPng(url: string): Promise<string> {
   const picture = new Image()
-  // Not by `fetch`, which the page's policy keeps from data URLs.
+  // The page's security policy forbids `fetch` for data URLs, so an `Image` reads this one.
   picture.src = await bridge().app.readImage(url)
   await picture.decode().catch(() => {})
   const { naturalWidth: width, naturalHeight: height } = picture

@@ -1,4 +1,4 @@
 import { ref } from 'vue'
 
-/** The events page shows its picture alone: the frame steps back, but for the window's own buttons. */
+/** True while the events page shows only its poster. The frame then hides everything but the window's buttons. */
 export const eventCoverClear = ref(false)

@@ -10,14 +10,14 @@ import { eventDates, eventTierText, featuredStatusText } from './rules'
 export function useEventsViewModel() {
   const now = useNow(60_000)
   const featured = useResource('events/featured', [])
-  /** The failure of an earlier visit is no answer for who has just opened the page. */
+  /** True until the first answer since the page was opened. Until then, the failure of an earlier visit isn't shown. */
   const opening = ref(true)
   watch([featured.data, featured.error], () => (opening.value = false))
   const loading = computed(
     () => featured.loading.value || (opening.value && !!featured.errorText.value && featured.isLoading.value),
   )
   const events = computed(() => featured.data.value.items)
-  /** The event's own page leaves its event here, so that the way back leads to the same one. */
+  /** An event's own page sets this, too, so that the user returns to the same event. */
   const { selectedEvent: selectedId } = storeToRefs(useWorkspace())
   const index = computed(() =>
     Math.max(

@@ -21,10 +21,10 @@ export const eventTierText: Record<string, string> = {
   championship: '冠军赛',
 }
 
-/** A missing or unreadable time is no number, and no comparison with that holds. */
+/** Returns NaN for a missing or unreadable time. Every comparison with NaN is false. */
 const msOf = (time: string | undefined) => (time ? Date.parse(time) : Number.NaN)
 
-/** Whether, and why not, somebody can sign up. */
+/** Returns 'open' if users can sign up, otherwise the reason why they can't. */
 export function eventPhase(event: EventTimes, now = Date.now()): EventPhase {
   if (event.status === 'ended' || msOf(event.ends_at) <= now) return 'ended'
   if (msOf(event.enroll_starts_at) > now) return 'upcoming'
@@ -38,7 +38,7 @@ export function eventStatusText(event: EventTimes, now = Date.now()): string {
   return running ? '进行中' : enrollPhaseText[phase]
 }
 
-/** The events page rather says that an event is about to start than whether one can still sign up. */
+/** The status on the events page. Shortly before the start, it says so instead of whether users can sign up. */
 export function featuredStatusText(event: EventTimes, now = Date.now()): string {
   const wait = msOf(event.starts_at) - now
   const soon = wait > 0 && wait <= SOON_MS && eventPhase(event, now) !== 'ended'
@@ -47,7 +47,7 @@ export function featuredStatusText(event: EventTimes, now = Date.now()): string 
 
 const monthDay = new Intl.DateTimeFormat('en-US', { month: '2-digit', day: '2-digit' })
 
-/** "01.09 — 01.11", or one date when it starts and ends on the same day. */
+/** "01.09 — 01.11", or one date if the event starts and ends on the same day. */
 export function eventDates({ starts_at, ends_at }: EventTimes): string {
   const days = [starts_at, ends_at]
     .filter((time) => !Number.isNaN(msOf(time)))

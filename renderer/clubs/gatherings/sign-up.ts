@@ -2,13 +2,13 @@ import type { ClubGathering } from '@vostrala/api/records/clubs'
 import { api } from '../../core/api'
 import { changeResource } from '../../core/resources'
 
-/** An answer that knows of the change already stays as it is. */
+/** Applies the change to a gathering, unless the server's list already contains it. */
 const withMe = (gathering: ClubGathering, joins: boolean): ClubGathering =>
   gathering.joined_by_me === joins
     ? gathering
     : { ...gathering, joined_by_me: joins, joined: gathering.joined + (joins ? 1 : -1) }
 
-/** Signs the user up for a gathering, or off, and shows it at once. */
+/** Signs the user up for a gathering or off it, and shows the change at once. */
 export async function changeSignUp(clubId: number, gatheringId: number, joins: boolean): Promise<void> {
   const change = joins ? api.joinClubGathering : api.leaveClubGathering
   await change({ clubId, gatheringId })
@@ -16,7 +16,7 @@ export async function changeSignUp(clubId: number, gatheringId: number, joins: b
   changeResource('club-gatherings', [clubId], (rows) =>
     rows
       .map((row) => (row.id === gatheringId ? withMe(row, joins) : row))
-      // Whoever leaves as the last one takes it off the list.
+      // A gathering that its last member has left is removed.
       .filter(({ id, joined }) => id !== gatheringId || joined > 0),
   )
 }

@@ -11,7 +11,7 @@ interface Events {
   changed: (answer: { referral: ReferralBinding }) => void
 }
 
-/** A friend's code is checked first; only with what it brings in view does the user bind it, for good. */
+/** The form for a friend's code. The server checks the code first; the user then sees the reward and binds the code. */
 export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus, events: Events) {
   const binding = shallowRef<ReferralBinding>()
   watch(
@@ -33,7 +33,7 @@ export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus,
   })
   const canSubmit = computed(() => !busy.value && !ended.value && code.value.trim() !== '')
 
-  /** Runs one request at a time, and drops what comes after the form has gone. */
+  /** Runs one request at a time. An answer that comes after the form has closed is dropped. */
   async function run<T>(
     request: () => Promise<T>,
     succeed: (answer: T) => void,
@@ -78,7 +78,7 @@ export function useReferralClaim(api: ReferralAPI, status: () => ReferralStatus,
         if (end) expectMembershipUntil(club.id, end)
         events.changed(answer)
       },
-      // What the code brings has changed since it was checked.
+      // The reward has changed since the code was checked, so the code must be checked again.
       (failure) => {
         if (failure instanceof ApiError && failure.status === 409) edit()
       },

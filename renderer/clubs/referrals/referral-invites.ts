@@ -7,7 +7,7 @@ import { failureText, useCopied } from '../../ui'
 const referralInviteMessage = (club: string, code: string): string =>
   `来${club}一起玩！注册沃斯拉后 24 小时内，填写我的邀请码 ${code}，我们都可以获得俱乐部会员时长。`
 
-/** The own code of one club, and who has used it; without a given club the user picks one. */
+/** The user's invite code for a club, and the list of those who used it. Without `givenClub`, the user picks a club. */
 export function useReferralInvites(givenClub: () => number | undefined) {
   const tab = ref<'code' | 'records'>('code')
   const clubs = useResource('clubs', [], { enabled: () => givenClub() === undefined })
@@ -23,7 +23,7 @@ export function useReferralInvites(givenClub: () => number | undefined) {
   const records = useResource('referral-records', () => [clubId.value, page.value], {
     enabled: () => tab.value === 'records' && clubId.value > 0,
   })
-  /** The page that was read last: it stays in sight while the next one loads. */
+  /** The last page that was loaded. It stays visible while the next page loads. */
   const shownRecords = shallowRef<Page<ReferralRecord> | null>(null)
   watch(
     clubId,
@@ -59,7 +59,7 @@ export function useReferralInvites(givenClub: () => number | undefined) {
     records,
     shownRecords,
     page,
-    /** What was copied a moment ago. */
+    /** Which text was copied a moment ago, otherwise null. */
     copied: mark,
     copyError,
     copy,

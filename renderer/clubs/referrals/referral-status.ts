@@ -4,10 +4,10 @@ import { accountState, featureFlags } from '../../core/data'
 import { cachedRef, useResource } from '../../core/resources'
 import { repeatWhile } from './repeat-while'
 
-/** The claim dialog, which `ReferralPrompt` hosts, is open. */
+/** Whether the dialog for a friend's code is open. `ReferralPrompt` contains this dialog. */
 export const referralDialogOpen = accountState(() => false)
 
-/** `ReferralNudge` asks whether a friend invited the user. */
+/** Whether `ReferralNudge` is shown, which asks if a friend invited the user. */
 export const referralNudged = accountState(() => false)
 
 export function referralRemainingText(deadline: string | null | undefined, now: number): string {
@@ -24,7 +24,7 @@ const referralAPI = {
 }
 export type ReferralAPI = typeof referralAPI
 
-/** The server's time, which ticks while `isNeeded` holds. */
+/** Returns the server's time, which is updated every second while `isNeeded` returns true. */
 export function useServerTime(isNeeded: () => boolean) {
   const localTime = ref(Date.now())
   const status = cachedRef('referral-status', [])
@@ -35,7 +35,7 @@ export function useServerTime(isNeeded: () => boolean) {
 /** Whether the account may still enter a friend's code, and for how long. */
 export function useReferralStatus() {
   const query = reactive(useResource('referral-status', [], { enabled: () => featureFlags.club_referrals }))
-  // Almost every account is past its window: nothing ticks for those.
+  // Very few accounts may still enter a code. The clock runs only for those.
   const serverTime = useServerTime(() => query.data?.can_fill ?? false)
 
   const canFill = computed(() => {

@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { windowVisible } from '../../ui'
 
-/** Runs the task every `intervalMs` while it is wanted and the window is shown, until the caller's scope ends. */
+/** Runs the task every `intervalMs` while `isWanted` is true and the window is shown. Ends with the caller's scope. */
 export function repeatWhile(isWanted: () => boolean, task: () => unknown, intervalMs: number): void {
   watch(
     () => isWanted() && windowVisible.value,

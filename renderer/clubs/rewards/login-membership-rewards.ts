@@ -15,33 +15,33 @@ const mayGrant = (frame: ServerFrame): boolean =>
     Array.isArray(frame.domains) &&
     frame.domains.some((domain) => grantingDomains.includes(domain)))
 
-/** The dialog came unasked: it may not hold the user up for as long as a request can take. */
+/** The dialog opened by itself, so it must not keep the user waiting as long as a request may take. */
 const LONGEST_WAIT_MS = 5000
 
-/** The keys of what the user has seen. The server's next list may be from before that. */
+/** The keys of the gifts that the user has seen. The server's next list may still contain them. */
 const acknowledged = accountState(() => new Set<string>())
 
-/** What the server has given unasked and the user hasn't seen yet, one gift at a time. */
+/** Gifts from the server that the user hasn't seen yet, shown one at a time. */
 export function useLoginMembershipRewards() {
   const { data, refetch } = useResource('login-membership-rewards', [], { quiet: true })
   const refresh = () => void refreshResources(['login-membership-rewards'])
   onScopeDispose(onSocketMessage((frame) => mayGrant(frame) && refresh()))
 
   const unread = computed(() => rewardNotices(data.value).filter(({ key }) => !acknowledged.value.has(key)))
-  /** The one that is being read keeps its place when others come. */
+  /** The gift that is shown. It stays when others arrive. */
   const current = computed<RewardNotice | undefined>(
     (last) => unread.value.find(({ key }) => key === last?.key) ?? unread.value[0],
   )
   const latest = useLatest()
   const busy = ref(false)
 
-  /** Gives the notice that the user has read, if they still wait for what comes after it. */
+  /** Marks the gift as seen and returns it. Returns undefined if the dialog or the account has gone meanwhile. */
   async function dismiss(): Promise<RewardNotice | undefined> {
     const notice = current.value
     if (!notice || busy.value) return
     const step = latest.begin()
     busy.value = true
-    // A server that can't be told announces the gift once more at the next start; the user isn't held up for that.
+    // If this fails, the gift is only shown once more at the next start. The user needn't wait for that.
     await inTime(api.playerAcknowledgeLoginMembershipRewards(notice.ack), LONGEST_WAIT_MS).catch(() => {})
     busy.value = false
     if (step.aborted) return

@@ -92,7 +92,7 @@ function ofCheckin(grant: CheckinGrant): RewardNotice {
   }
 }
 
-/** In the order in which they are announced. */
+/** Returns all gifts in the order in which they are shown. */
 export const rewardNotices = ({ items, tickets, checkins }: LoginRewards): RewardNotice[] => [
   ...items.map(ofMembership),
   ...tickets.map(ofTicket),

@@ -7,13 +7,13 @@ import { accountApi, playerApi, roomApi, securityApi } from './families'
 import { withLists } from './lists'
 import { defineMutation, happened, repeatable } from './mutation'
 
-/** Every screen shows the user's new state without another request. */
+/** Stores the changed user, so that every screen shows the change without another request. */
 function shown(user: CurrentUser): CurrentUser {
   changeUser(user)
   return user
 }
 
-/** A change of the signed-in user. `isDone` tells from what the server has whether it happened. */
+/** A change of the signed-in user. After a lost answer, `isDone` tells from the server's data if it was made. */
 const userChange = <Args extends unknown[]>(
   send: (...args: Args) => Promise<CurrentUser>,
   isDone: (user: CurrentUser, ...args: Args) => boolean,
@@ -29,7 +29,7 @@ const userChange = <Args extends unknown[]>(
 
 export const getMfaStatus = () => securityApi.mfaStatus()
 export const startTotpBinding = () => securityApi.startMFA()
-/** Without recovery codes when the answer that held them got lost: the user needs new ones. */
+/** Returns no recovery codes if the answer that contained them got lost. The user must then create new ones. */
 export const confirmTotpBinding = defineMutation({
   send: (code: string) => securityApi.confirmMFA({ code }),
   invalidates: [],
@@ -84,7 +84,7 @@ export const getMySteamLibrary = async (): Promise<SteamLibrary> =>
 const getRealname = () => playerApi.playerRealnameStatus()
 export const realnameApi = {
   get: getRealname,
-  /** `before` is the id of the last verification: each costs one of few tries, so a new one isn't begun twice. */
+  /** `_before` is the id of the last verification. Each costs one of few tries, so none may be started twice. */
   start: defineMutation({
     send: (person: RealnameRequest, _before: number) => playerApi.playerRealname(person),
     invalidates: [],

@@ -12,7 +12,7 @@ import { repeatable } from './mutation'
 installDataLayer(createApp({ render: () => null }))
 
 type Answer = (body: unknown, url: URL) => unknown
-/** By method and path; a reply of `undefined` is a 204. */
+/** The server's answers by method and path. An answer of `undefined` is sent as a 204. */
 let answers: Record<string, Answer>
 const sent: string[] = []
 const timesSent = (call: string) => sent.filter((one) => one === call).length
@@ -52,7 +52,7 @@ beforeEach(async () => {
 })
 
 describe('the profile shows an edit at once', () => {
-  /** Answers each save in turn, when told to. */
+  /** Holds back the answers to saves. Each call of the returned function answers the next save. */
   function holdSaves() {
     const waiting: { fields: object; answer: (reply: unknown) => void }[] = []
     answers['PATCH /me'] = (fields) =>
@@ -134,7 +134,7 @@ test('a change refetches what it made stale; a failed one nothing', async () => 
   const query = vi.fn(async () => 1)
   const cache = queryCache()
   await cache.fetch(cache.ensure({ key: accountKey('clubs', ['a']), query, enabled: true }))
-  // Left behind by a view that didn't know its club yet.
+  // A view that doesn't know its club yet leaves such an entry behind. It must not be fetched.
   cache.ensure({ key: accountKey('clubs', [0]), query, enabled: true })
   const change = defineMutation({
     send: async (works: boolean) => (works ? 'done' : Promise.reject(new Error('no'))),
@@ -156,7 +156,7 @@ test('a change ends as a failed one when another user signs in while it waits fo
 describe('a change whose answer got lost', () => {
   const lost = () => new ApiError(504)
 
-  /** A change that the server has done `after` so many milliseconds, and a list that shows whether it has. */
+  /** Runs a change that the server completes `after` this many milliseconds, and reads a list that shows the change. */
   async function change(after: number, error: () => Error = lost) {
     vi.useFakeTimers()
     const doneAt = Date.now() + after

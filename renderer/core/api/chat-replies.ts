@@ -7,7 +7,7 @@ import type {
 import type { Sent } from '@vostrala/api/records/page'
 import { withLists } from './lists'
 
-// What comes over HTTP and over the socket alike. Pushes carry messages too, and are read with the same function.
+// These replies come over HTTP and over the socket. Pushes contain messages, too, and are read with `readMessage`.
 
 export const readMessage = (message: Sent<ChatMessage>): ChatMessage => ({
   ...withLists(message, 'mentions'),

@@ -23,7 +23,7 @@ export const claimCheckinRewards = defineMutation({
 export const listCampaignPage = async (clubId: number, page: number): Promise<Page<CheckinCampaignEntry>> =>
   withLists(await playerApi.playerPlayerCampaigns(clubId, { page, page_size: CAMPAIGNS_PER_PAGE }), 'items')
 
-/** Every campaign of the club, once each, even when the list shifts between two pages. */
+/** Returns every campaign of the club once, even if the list shifts between the requests for two pages. */
 export async function listClubCampaigns(clubId: number, signal?: AbortSignal) {
   const entries = new Map<number, CheckinCampaignEntry>()
   for (let page = 1; ; page += 1) {
@@ -43,7 +43,7 @@ export const claimContentReward = defineMutation({
     return { reward, messages: (messages ?? []).map(readMessage) }
   },
   invalidates: ['club-checkin', 'club-campaigns'],
-  // The conversation brings its messages by itself.
+  // The messages aren't needed here, because they also arrive through the conversation.
   effect: async (clubId, rewardId) => {
     const { reward } = await getContentReward(clubId, rewardId)
     return reward.state === 'issued' ? { answer: { reward, messages: [] } } : null

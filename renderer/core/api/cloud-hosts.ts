@@ -24,7 +24,7 @@ export const getCloudHostCatalog = async (roomId: number): Promise<CloudHostCata
   withLists(await roomApi.playerRoomCloudHostCatalog({ room_id: String(roomId) }), 'groups')
 export const listCloudHosts = async (roomId?: number): Promise<CloudHostList> =>
   withLists(await roomApi.playerRoomListCloudHosts({ room_id: roomId?.toString() }), 'items')
-/** `known`: the ids of the hosts that there were before. Nobody shall rent a second one because an answer got lost. */
+/** `_known` holds the ids of the hosts so far. A new id shows after a lost answer that the host is already rented. */
 export const createCloudHost = defineMutation({
   send: (body: CloudHostCreateRequest, _known: readonly number[]) => roomApi.playerRoomCreateCloudHost(body),
   invalidates: ['cloud-hosts'],

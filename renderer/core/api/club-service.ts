@@ -15,7 +15,7 @@ const open = repeatable(async (clubId: number, body: { member_user_id: number } 
   return { id, summary }
 })
 
-/** Without a member the user's own conversation with the club's staff. */
+/** Opens a member's conversation with the club's staff. Without `memberId`, opens the user's own. */
 export const openClubServiceConversation = (clubId: number, memberId = 0) =>
   open(clubId, { member_user_id: memberId })
 export const openClubCheckinConversation = (clubId: number) => open(clubId, { checkin: true })

@@ -48,7 +48,7 @@ const changeGathering = (send: (clubId: number, gatheringId: number) => Promise<
       await send(clubId, gatheringId)
     },
     invalidates: ['club-gatherings'],
-    // Who leaves a gathering as the last one takes it off the list.
+    // A gathering that its last member has left is missing from the list.
     effect: async ({ clubId, gatheringId }) => {
       const gathering = (await listClubGatherings(clubId)).find(({ id }) => id === gatheringId)
       return happened((gathering?.joined_by_me ?? false) === joins)

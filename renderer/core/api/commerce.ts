@@ -18,14 +18,14 @@ import { TICKETS_PER_PAGE } from './page-sizes'
 const membershipResources = ['club-detail', 'club-pricing'] as const
 const ticketResources = ['ticket-status', 'ticket-ledger', 'ticket-batches'] as const
 
-/** Whether `/me` came in time. Never fails: the purchase stands, and a late answer is still applied. */
+/** Returns whether `/me` came in time. Never rejects: the purchase is valid, and a late answer is still applied. */
 export const refreshMeAfterPurchase = (): Promise<boolean> =>
   inTime(refreshMe(), CHECKOUT_LIMIT_MS).then(
     () => true,
     () => false,
   )
 
-/** Shows everywhere what a payment has brought. Settles with whether `/me` came in time. */
+/** Reloads everything that a payment may have changed. Returns whether `/me` came in time. */
 export function showPurchase(): Promise<boolean> {
   void invalidateResources([...ticketResources, ...membershipResources, 'gift-codes'])
   return refreshMeAfterPurchase()
@@ -42,7 +42,7 @@ export const redeemCode = defineMutation({
     ...(result?.kind === 'ticket' ? [] : membershipResources),
     ...(result?.kind === 'membership' ? [] : ticketResources),
   ],
-  // Memberships are part of what the server says about the user.
+  // The user's memberships come with `/me`, so that is loaded again.
   after: ({ kind }) => (kind === 'membership' ? refreshMeAfterPurchase() : undefined),
 })
 

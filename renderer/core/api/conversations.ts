@@ -16,7 +16,7 @@ import { withLists } from './lists'
 import { defineMutation, happened, repeatable } from './mutation'
 import { getRoom } from './rooms'
 
-/** A conversation that an operation answers by itself may lack what the rows of the list carry; `known` fills the gaps. */
+/** Adds fields that a reply with a single conversation lacks: from `known`, its row in the list, or with defaults. */
 export function normalizeConversation(reply: OpenedConversation, known?: Conversation): Conversation {
   const { people: _people, conversation_summary: summary, ...conversation } = reply
   const blank = {
@@ -72,7 +72,7 @@ export async function reportMessage(id: number, report: { reason: string; note?:
   await conversationApi.reportMessage(id, { reason: report.reason, note: report.note ?? '' })
 }
 
-// The server makes a conversation once, and gives the same one to whoever asks again.
+// The server creates each conversation only once, so these requests can be repeated.
 export const openDirectConversation = repeatable((userId: number) =>
   conversationApi.openDirect({ user_id: userId }),
 )
@@ -94,11 +94,11 @@ export async function listMentionMembers(
   return { can_mention_all: false, ...withLists(reply, 'items') }
 }
 
-/** The conversation as the user's list has it now; nothing when it isn't there. */
+/** Returns the conversation from the server's present list, or undefined if the list doesn't contain it. */
 export const findConversation = async (id: number): Promise<Conversation | undefined> =>
   (await listConversations(undefined, id)).items.find((row) => row.id === id)
 
-// The rows of the list are the chat store's; pushes keep them current.
+// Nothing becomes stale: pushes keep the conversation list in the chat store up to date.
 export const updateConversation = defineMutation({
   send: async (id: number, changes: Partial<Pick<Conversation, 'muted' | 'pinned'>>): Promise<void> => {
     await conversationApi.updateConversation(id, changes)
@@ -117,7 +117,7 @@ export const leaveConversation = defineMutation({
   effect: async (id) => happened(!(await findConversation(id))),
 })
 
-/** Whether the user is an agent of the club that the conversation belongs to, as the server knows it now. */
+/** Asks the server whether the user is an agent of the club to which the conversation belongs. */
 export async function isAgentOfConversationClub(
   conversation: Pick<Conversation, 'kind' | 'club_id' | 'room_id'>,
 ): Promise<boolean> {

@@ -27,7 +27,7 @@ export const listEventRoomMatches = async (eventId: number) =>
 export const listMyRegistrations = async () => (await communityApi.myRegistrations()).items ?? []
 export const getRegistrationDefaults = async () => (await communityApi.myRegistrations()).defaults
 
-/** The server's word on where the user stands, when nobody heard the answer to what they did. */
+/** Returns the user's registration for an event. After a lost answer, it shows whether a change was made. */
 const placeIn = async (eventId: number) =>
   (await listMyRegistrations()).find(({ event_id }) => event_id === eventId)
 
@@ -108,7 +108,7 @@ export const updateEventTeam = changeTeams(
 export const matchLabel = (match: Pick<RoomMatch, 'stage_name' | 'home_name' | 'away_name'>) =>
   `${match.stage_name} · ${match.home_name || '待定'} vs ${match.away_name || '待定'}`
 
-/** The match result form names its subject by the path that the server knows it by. */
+/** The form for match results passes the path of a request. Returns the id in that path. */
 const idOf = (path: string) => Number(path.split('/')[2])
 export const matchResultsApi = {
   get: async (path: string) => withLists(await communityApi.listMyMatchResults(idOf(path)), 'items'),

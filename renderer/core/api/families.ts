@@ -30,11 +30,11 @@ export const contentApi = createContentApi(typedRequest)
 export const CHECKOUT_LIMIT_MS = 10_000
 export const checkoutApi = createPlayerApi((call) => typedRequest({ limitMs: CHECKOUT_LIMIT_MS, ...call }))
 
-/** The second factor as the settings change it: a refusal asks the user to verify first. */
+/** Changes the second factor from the settings. If the server asks for verification, the verification dialog opens. */
 export const securityApi = createVerificationApi(typedRequest)
 
-/** For the verification dialog alone: a refusal that opened the dialog again would wait for itself. */
+/** Only for the verification dialog: a refusal must not open the dialog again, which would then wait for itself. */
 export const verificationApi = createVerificationApi((call) => typedRequest({ ...call, stepUp: false }))
 
-// Not in index.ts: code that imports a single endpoint file instead of `api` would show people without their names.
+// In `index.ts`, this wouldn't run for code that imports a single endpoint file, and people would have no names.
 registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))

@@ -6,7 +6,7 @@ import { defineMutation, repeatable } from './mutation'
 export const getMyGrowth = async (): Promise<Growth> =>
   withLists(await communityApi.myGrowth(), 'games', 'medals', 'medal_displays')
 
-/** Puts on exactly these titles of a game. */
+/** Sets which titles of a game the user wears. All others are taken off. */
 export const setMedalDisplay = defineMutation({
   send: repeatable((game: string, normalMedalId: number | null, honorMedalIds: number[]) =>
     communityApi.setMedalDisplay(game, { normal_medal_id: normalMedalId, honor_medal_ids: honorMedalIds }),
@@ -18,7 +18,7 @@ export const listExpLedger = async (game?: string) =>
   (await communityApi.myExpLedger({ game, page_size: 50 })).items ?? []
 export const listMedals = async (query: object = {}) => (await communityApi.listMedals(query)).items ?? []
 
-/** `all` stands for every game, and for every club. */
+/** `game` and `clubId` may be 'all'. */
 export async function getLeaderboard(
   period: LeaderboardQuery['period'],
   game: string,

@@ -1,6 +1,6 @@
 /**
- * The server leaves a list without entries out, or sends null for it. Whoever reads a reply names its lists here, so
- * that no view has to ask whether one is there.
+ * Adds empty lists to a reply, because the server omits a list without entries or sends null for it. With this, no view
+ * has to check whether a list exists.
  */
 export function withLists<T extends object, K extends keyof T>(reply: T, ...names: K[]) {
   const lists = names.map((name) => [name, reply[name] ?? []])

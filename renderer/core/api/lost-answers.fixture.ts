@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { pass, useServedPage } from './served-page.fixture'
 
-// For tests: changes whose answers get lost on the way, before a server that shows by another route what it has.
+// For tests: a server that loses its answers to changes, but shows its state by another route.
 
 export function useLostAnswers() {
   const served = useServedPage([])
@@ -10,8 +10,8 @@ export function useLostAnswers() {
     served,
     lost,
     /**
-     * Loses the answer to a change that hasn't happened, which must be told as a failure, then to one that has. Gives
-     * what that one answered after all.
+     * Loses the answers to two calls of `change`. The first call has no effect and must be reported as a failure. The
+     * second one has an effect, and its result is returned.
      */
     async lose(change: () => Promise<unknown>, route: string, look: string, before: object, after: object) {
       served.answers[look] = () => before

@@ -8,8 +8,8 @@ const PAUSE_MS = 500
 const finalStates = ['ready', 'review', 'rejected', 'failed', 'deleting']
 
 /**
- * Uploads a picture and waits until the server is done with it. Every post of one picture carries the same request
- * id, by which the server tells a question about the upload from a new one.
+ * Uploads a picture and waits until the server has processed it. All posts of one picture have the same request id:
+ * this tells the server that a repeated post only asks about the upload.
  */
 export async function uploadMessageImage(
   conversationId: number,
@@ -27,14 +27,14 @@ export async function uploadMessageImage(
       .upload<MessageImageUpload>(`/conversations/${conversationId}/images`, form)
       .catch((error: unknown) => {
         if (lostOnce || !isOutcomeUnknown(error)) throw error
-        // The server may well be at work on it.
+        // The server may still be processing the picture.
         lostOnce = true
         return { status: 'processing' } as MessageImageUpload
       })
     if (finalStates.includes(upload.status)) return upload
     if (upload.status !== 'processing' || Date.now() >= deadline) throw new Error('图片上传超时，请重试')
     await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
-    // The next post would go out in the name of whoever is signed in now.
+    // If another user has signed in, the next post would be sent in their name.
     if (account.aborted) throw accountSwitched()
   }
 }

@@ -4,19 +4,19 @@ import { accountKey, accountSignal, queryCache, type ChangeDomain, type Resource
 import { accountSwitched, inTime } from '../request'
 import { findEffect, isOutcomeUnknown, isRefusal, lookForEffect, showTruth } from './outcome'
 
-/** How long a change waits for the lists that show it, so that its button isn't free before they do. */
+/** How long a change waits for the lists that show it. Until then, its button stays disabled. */
 const SHOWN_MS = 3000
 
-/** The server has looked at the change and won't have it; it was neither the sign-in nor the number of requests. */
+/** Whether the server has refused the change itself, and not the sign-in (401) or the number of requests (429). */
 const isUnwanted = (error: unknown) => isRefusal(error) && ![401, 429].includes(error.status)
 
-/** A view that doesn't know its id yet leaves an entry behind for which there is nothing to ask. */
+/** Whether the entry was ever fetched. A view that doesn't know its id yet leaves an entry that can't be fetched. */
 const wasAsked = ({ active, pending, state }: UseQueryEntry) =>
   active || pending !== null || state.value.status !== 'pending'
 
 /**
- * Makes every cached answer of the named resources stale and asks for them again, shown or not. Settles once those on
- * screen have their answer, and never fails.
+ * Marks all cached answers of the named resources as stale and fetches them again, even those that no view shows.
+ * Resolves when those on screen have their answer, and never rejects.
  */
 export async function invalidateResources(names: readonly ChangeDomain[]): Promise<void> {
   const cache = queryCache()
@@ -33,27 +33,27 @@ export async function invalidateResources(names: readonly ChangeDomain[]): Promi
 
 interface Mutation<Args extends unknown[], Result> {
   send: (...args: Args) => Promise<Result>
-  /** What the change makes stale. Without a result nobody knows yet whether it has happened. */
+  /** The resources that the change makes stale. `result` is undefined if nobody knows whether the change was made. */
   invalidates:
     | readonly ChangeDomain[]
     | ((result: Result | undefined, ...args: Args) => readonly ChangeDomain[])
   /**
-   * Finds the change on the server after its answer got lost, and says what that answer would have been. Whatever
-   * can't be sent twice without harm has this.
+   * Looks on the server for a change whose answer got lost. Returns what the answer would have been, or null if the
+   * change wasn't made. Every change that must not be sent twice needs this.
    */
   effect?: (...args: Args) => Promise<{ answer: Result } | null>
   after?: (result: Result, ...args: Args) => unknown
 }
 
-/** For the effect of a change that answers nothing. */
+/** The result of `effect` for a change without an answer. */
 export const happened = (found: boolean): { answer: void } | null => (found ? { answer: undefined } : null)
 
 /**
- * An operation that changes something on the server. After it has succeeded the resources it made stale are
- * fetched again; `after` may do more.
+ * Defines an operation that changes something on the server. After a success, the resources that it has made stale are
+ * fetched again, and `after` may do more.
  *
- * Where the answer got lost, it looks for the effect before the caller hears of a failure and can send it again; and
- * in any case the page is brought to what the server has.
+ * If the answer gets lost, `effect` looks for the change first. Only then can the caller learn of a failure and send
+ * the change again. In any case, the page is then updated to what the server has.
  */
 export function defineMutation<Args extends unknown[], Result>(
   mutation: Mutation<Args, Result>,
@@ -65,12 +65,12 @@ export function defineMutation<Args extends unknown[], Result>(
   const show = (result: Result | undefined, args: Args) =>
     inTime(invalidateResources(stale(result, args)), SHOWN_MS).catch(() => {})
 
-  /** The account whose last try was given up on. The server may have done it since: the next try looks before it asks. */
+  /** The account whose last try had an unknown outcome. The next try first looks whether the change was made. */
   let doubted: AbortSignal | undefined
   const mayBeDone = (error: unknown, account: AbortSignal) =>
     isOutcomeUnknown(error) || (error instanceof ApiError && doubted === account)
 
-  /** What the change has answered, as far as the server shows it. */
+  /** Returns the lost answer if the server shows that the change was made. Otherwise throws the error. */
   async function recover(args: Args, error: unknown, account: AbortSignal): Promise<Result> {
     const find = isOutcomeUnknown(error) ? findEffect : lookForEffect
     const found = effect && (await find(() => effect(...args)))
@@ -88,14 +88,14 @@ export function defineMutation<Args extends unknown[], Result>(
     const sent = late ? Promise.resolve(late.answer) : send(...args)
     const result = await sent.catch((error: unknown) => {
       if (mayBeDone(error, account)) return recover(args, error, account)
-      // What the page offered may have ended, be full or be somebody else's by now: it is to show why.
+      // What the page offered may have ended, be full or be taken by now. The page reloads its data to show that.
       if (!account.aborted && isUnwanted(error)) void show(undefined, args)
       throw error
     })
     doubted = undefined
-    // Neither a list that can't be read nor a failure in what follows undoes the change.
+    // The change was made, even if a list can't be read or `after` fails.
     await Promise.allSettled([show(result, args), (async () => after?.(result, ...args))()])
-    // What the caller does next is not for the next user.
+    // The caller must not go on in the name of another user.
     if (account.aborted) throw accountSwitched()
     return result
   }

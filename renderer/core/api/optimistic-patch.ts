@@ -3,25 +3,25 @@ import { accountEpoch, onAccountReset } from '../data'
 import { isOutcomeUnknown, showTruth } from './outcome'
 
 interface FieldEdit {
-  /** Of the latest edit; an older one that settles later leaves the field alone. */
+  /** The version of the latest edit. When an older edit settles later, it doesn't change the field. */
   version: number
   inFlight: number
-  /** What the field returns to when the latest edit fails. */
+  /** The value that the field gets back if the latest edit fails. */
   confirmed: unknown
   /** Settles with the latest edit. */
   settled: Promise<unknown>
 }
 
 /**
- * Edits a record of the account: it shows the new values at once, the edits of a field reach the server one after another,
- * and a failed edit takes back exactly those fields that no newer edit has touched.
+ * Edits a record of the account. The record shows the new values at once, and the edits of a field are sent one after
+ * another. A failed edit restores exactly those fields that no newer edit has changed.
  */
 export function optimisticPatch<T extends object>(options: {
   record: {
     get: () => T
-    /** Also over the answers of reads that are under way: they may be older than the edit. */
+    /** Must also change the answers of reads that are still running, because these may be older than the edit. */
     change: (fields: Partial<T>) => void
-    /** Asks the server which values it has. */
+    /** Reloads the record from the server. */
     reload: () => Promise<unknown>
   }
   send: (fields: Partial<T>) => Promise<T>
@@ -59,7 +59,7 @@ export function optimisticPatch<T extends object>(options: {
     running.value += 1
     error.value = null
 
-    // Not after every other edit: being invisible doesn't wait for a slow answer about something else.
+    // Waits only for edits of the same fields: hiding one's presence must not wait for a slow edit of something else.
     const request = Promise.all(touched.map(([, { settled }]) => settled)).then(() => {
       if (epoch !== accountEpoch.value) throw new Error('账号已切换')
       return send(fields)

@@ -5,12 +5,12 @@ import { SocketError } from '../socket'
 
 /** How long a server may still be at work on a request whose answer got lost. */
 const STILL_AT_WORK_MS = 3000
-/** The user has waited for the change already. */
+/** The limit for one look at the server. It is short, because the user has already waited for the change. */
 const LOOK_MS = 5000
 
 /**
- * Whether nobody knows if the server has done what it was asked: no answer came, or one that a gateway gave in its
- * place. A refusal, or a server that says when to come back, did nothing.
+ * Whether it is unknown if the server has carried out a request: no answer came, or a gateway answered in its place.
+ * After a refusal, or an answer that names a time for the next try, the server has done nothing.
  */
 export function isOutcomeUnknown(error: unknown): boolean {
   if (error instanceof ApiError) return [502, 503, 504].includes(error.status) && error.retryAt === 0
@@ -19,20 +19,20 @@ export function isOutcomeUnknown(error: unknown): boolean {
 }
 
 /**
- * The server said no. After any other failure it may have done the work, and only its reply was lost. Where money is
- * spent that holds for its internal errors too, which `isOutcomeUnknown` takes for a no.
+ * Whether the server has refused a request. After any other failure, it may have done the work. Use this where money is
+ * spent, because `isOutcomeUnknown` counts an internal error of the server as a refusal.
  */
 export const isRefusal = (failure: unknown): failure is ApiError =>
   failure instanceof ApiError && failure.status >= 400 && failure.status < 500
 
-/** What a change has left on the server. Nothing means that it hasn't happened, or that the server can't be asked. */
+/** Looks for the effect of a change. Null means that the change wasn't made, or that the server couldn't be asked. */
 export const lookForEffect = <T>(look: () => Promise<T | null | undefined>): Promise<T | null> =>
   inTime(look(), LOOK_MS).then(
     (found) => found ?? null,
     () => null,
   )
 
-/** For a change whose outcome stayed unknown: looks at once, and a little later again. */
+/** Looks for the effect of a change whose outcome is unknown: at once and, if there is none, again a little later. */
 export async function findEffect<T>(look: () => Promise<T | null | undefined>): Promise<T | null> {
   const found = await lookForEffect(look)
   if (found) return found
@@ -41,8 +41,8 @@ export async function findEffect<T>(look: () => Promise<T | null | undefined>): 
 }
 
 /**
- * Brings the page to what the server has after an outcome stayed unknown: at once, and a little later again, since the
- * server may do it yet. Settles with the first look.
+ * Reloads the page's data after a change whose outcome is unknown: at once, and again a little later, because the
+ * server may still be at work. Resolves after the first reload.
  */
 export async function showTruth(look: () => Promise<unknown>): Promise<void> {
   const account = accountSignal()

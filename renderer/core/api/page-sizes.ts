@@ -1,4 +1,4 @@
-// The queries ask for pages of these sizes, and the pagers count by them.
+// Queries and pagers must use the same page sizes.
 export const TICKETS_PER_PAGE = 10
 export const CAMPAIGNS_PER_PAGE = 10
 export const REFERRALS_PER_PAGE = 10

@@ -23,7 +23,7 @@ export const sendFriendRequest = defineMutation({
     happened((await listFriendRequests()).outgoing.some((request) => request.user_id === userId)),
 })
 
-/** An answered or withdrawn request is gone from the lists. */
+/** A friend request that was answered or withdrawn is missing from the lists. */
 const endRequest = (send: (id: number) => Promise<unknown>) =>
   defineMutation({
     send: async (id: number): Promise<void> => {

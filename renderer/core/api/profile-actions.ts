@@ -22,7 +22,7 @@ const useStore = defineStore('profile-actions', () => {
   return { save: mutateAsync, saving: isLoading, error }
 })
 
-/** The `profile-actions` store: saves the signed-in user's profile and says how that goes. */
+/** The `profile-actions` store. It saves the signed-in user's profile, and tells if that is running or has failed. */
 const useProfileActions = () => useStore(storeContainer)
 
 export const saveProfile = (fields: Partial<CurrentUser>) => useProfileActions().save(fields)

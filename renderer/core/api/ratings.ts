@@ -6,7 +6,7 @@ import { defineMutation } from './mutation'
 export const listPendingRatings = async () =>
   (await communityApi.pendingRatings({ auto_prompt: true })).items ?? []
 
-/** A bad stay starts diagnostics on this machine while its traces are fresh. */
+/** After a bad rating, starts diagnostics on this machine while the traces of the stay are fresh. */
 function reportLowRating(rating: RoomRating): void {
   const { score, network_score: network = null, comment } = rating
   const hasComment = typeof comment === 'string' && comment.trim() !== ''
@@ -39,7 +39,7 @@ export const rateRoom = defineMutation({
       network_score: rating.network_score ?? null,
     }),
   invalidates: ['player-card', 'rooms', 'pending-ratings'],
-  // Sent twice it would count twice. Without its answer there is no id under which a bad stay could be looked into.
+  // A rating sent twice would count twice. After a lost answer its id is unknown, so no diagnostics can be started.
   effect: async ({ roomId }) =>
     (await listPendingRatings()).some(({ room_id }) => room_id === roomId) ? null : { answer: null },
   after: (rating) => rating && reportLowRating(rating),

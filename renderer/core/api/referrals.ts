@@ -11,7 +11,7 @@ import { withLists } from './lists'
 import { defineMutation, happened } from './mutation'
 import { REFERRALS_PER_PAGE } from './page-sizes'
 
-/** `clockOffset`: milliseconds that the server is ahead of this machine, whose wrong clock must not move a deadline. */
+/** `clockOffset` is how far the server's clock is ahead, in ms: a wrong clock here must not move a deadline. */
 export async function getReferralStatus() {
   const status = await playerApi.playerReferralStatus()
   return { ...status, clockOffset: Date.parse(status.server_now) - Date.now() }
@@ -19,7 +19,7 @@ export async function getReferralStatus() {
 
 export const { playerReferralPreview, playerReferralCode } = playerApi
 
-/** Whether to ask a new user for a friend's code; from then on the server takes them for asked. */
+/** Returns whether to ask a new user for a friend's code. From then on, the server counts the user as asked. */
 export const playerReferralPrompt = defineMutation({
   send: () => playerApi.playerReferralPrompt(),
   invalidates: ['referral-status'],
@@ -34,7 +34,7 @@ export const playerReferralBind = defineMutation({
     const { referral } = await getReferralStatus()
     return referral && { answer: { referral } }
   },
-  // The code brings a membership.
+  // With the code, the user gets a membership.
   after: () => refreshMeAfterPurchase(),
 })
 
@@ -44,7 +44,7 @@ export async function playerMyReferrals(clubId: number, page: number): Promise<P
   return { ...reply, items: (reply.items ?? []).map((record) => withLists(record, 'rewards')) }
 }
 
-/** What the server has given unasked. */
+/** Gifts from the server that the user hasn't seen yet. */
 export const playerUnreadLoginMembershipRewards = async (): Promise<LoginRewards> =>
   withLists(await playerApi.playerUnreadLoginMembershipRewards(), 'items', 'tickets', 'checkins')
 

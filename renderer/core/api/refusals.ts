@@ -3,7 +3,7 @@ import { ApiError } from '@vostrala/api/error'
 const hasCode = (error: unknown, ...codes: string[]): error is ApiError =>
   error instanceof ApiError && codes.includes(error.code)
 
-/** A staff member must say that they want to enter this club's room as staff. */
+/** Whether the user must first confirm that they enter this club's room as staff. */
 export const isClubStaffConfirmationRequired = (error: unknown) =>
   hasCode(error, 'club_staff_confirmation_required')
 

@@ -11,7 +11,7 @@ import { invalidateResources } from './mutation'
 
 let clientInfo: Promise<{ version: string; platform: string }> | undefined
 
-/** Asked for once; without an answer the reports go out unsigned. */
+/** Asks only once. Without an answer, the reports contain an empty version and platform. */
 const getClientInfo = () =>
   (clientInfo ??= (async () => inTime(bridge().app.info()))()
     .then(({ version, platform }) => ({ version, platform }))

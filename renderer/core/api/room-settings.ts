@@ -7,8 +7,8 @@ import { normalizeRoomDetail } from './room-detail'
 import { getRoom } from './rooms'
 
 /**
- * What the host changes about a room. After a lost answer the room itself shows whether it has happened, and `shown`
- * says what that answer would have been.
+ * Defines a change that the host makes to a room. After a lost answer, `shown` finds out from the room whether the
+ * change was made, and returns what the answer would have been.
  */
 export function changeRoom<Args extends unknown[], Result>(
   send: (id: number, ...args: Args) => Promise<Result>,
@@ -32,7 +32,7 @@ export const updateRoomForceRelay = changeRoom(
   (room, forceRelay) => happened(room.force_relay === forceRelay),
 )
 export const setRoomNotice = changeRoom(
-  // Never absent: a room without a notice is one in which the user holds no seat.
+  // Must not be undefined: a room without a `notice` counts as one that the user hasn't joined.
   async (id, notice: string) => (await roomApi.playerRoomSetRoomNotice(id, { notice })).notice ?? '',
   ({ notice }, wanted) => (notice === wanted.trim() ? { answer: notice } : null),
 )

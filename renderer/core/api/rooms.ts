@@ -54,8 +54,8 @@ export const createRoom = defineMutation({
       }),
     ),
   invalidates: ['ticket-status', 'ticket-ledger'],
-  // Nobody is in two rooms: the one that the user is in and hosts is theirs, and its name tells it from an older one.
-  // Who asks for a password now must not get the room of an earlier try, which is open to all.
+  // A user is never in two rooms. If title, game and kind of access match, the room that they host now is the new one.
+  // Without the last check, a user who wants a password could get the open room of an earlier try.
   effect: async ({ title, game, password }) => {
     const { user, active_room } = await fetchMe()
     if (active_room?.title !== title) return null
@@ -68,7 +68,7 @@ export const createRoom = defineMutation({
 export interface RoomFilters {
   game?: string
   sort?: string
-  /** Joined by commas. */
+  /** Separated by commas. */
   tags?: string
   code?: string
   club_id?: number | null
@@ -147,7 +147,7 @@ export const leaveRoom = defineMutation({
   send: async (id: number): Promise<SettleResult> =>
     withLists(await roomApi.playerRoomLeaveRoom(id), 'new_medals'),
   invalidates: [],
-  // What the stay has earned was in the lost answer; the growth page has it too.
+  // The lost answer said what the user had earned by the stay. The growth page shows that, too.
   effect: async (id) => {
     const nothing = { settled: false, exp: 0, minutes: 0, game: '', total_exp: 0, new_medals: [] }
     return (await fetchMe()).active_room?.id === id ? null : { answer: nothing }
@@ -203,7 +203,7 @@ export const claimLuckyBag = defineMutation({
   invalidates: [],
   effect: async (id, distributionId) => {
     const { claim } = await getLuckyBagStatus(id, distributionId)
-    // Without its kind a prize would be announced as another one; the card names it anyway.
+    // Without its `kind`, the prize would be announced as another one. The card shows the prize in any case.
     const isWhole = claim && (!claim.won || claim.prize?.kind)
     return isWhole ? { answer: claim as LuckyBagClaimResult } : null
   },

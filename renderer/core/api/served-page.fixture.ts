@@ -5,7 +5,7 @@ import { createApp, h, type Component, type Plugin } from 'vue'
 import { featureFlags, installDataLayer, useAccount } from '../data'
 import { setClientOnlineId, setToken } from '../request'
 
-// For tests: components of a signed-in user, on fake time, before a server that answers from a table.
+// For tests: shows components to a signed-in user, with fake time and a server that answers from a table.
 
 type Answer = (body: Record<string, unknown>, query: URLSearchParams) => unknown
 
@@ -50,15 +50,15 @@ export function useServedPage(features: (keyof FeatureFlags)[]) {
 
   const served = {
     app,
-    /** By method and path, as "GET /me". */
+    /** The server's answers by method and path, such as "GET /me". */
     answers: {} as Record<string, Answer>,
-    /** The bodies that a route has got. */
+    /** Returns the bodies of all requests to a route. */
     sent: (route: string) => calls.filter((call) => call.route === route).map(({ body }) => body),
-    /** What the page knows of the user's memberships. */
+    /** Sets the memberships that the page knows of. */
     hold(...memberships: Partial<ClubMembership>[]) {
       useAccount().myClubs = memberships as ClubMembership[]
     },
-    /** What the next `/me` says of them. */
+    /** Sets the memberships that the next `/me` contains. */
     tell(...memberships: Partial<ClubMembership>[]) {
       const clubs = memberships.map((entry) => ({ id: entry.club_id, ...entry }))
       served.answers['GET /me'] = () => ({ user, clubs })

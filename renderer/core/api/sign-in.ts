@@ -27,8 +27,8 @@ export const verifyLoginMfa = async (challenge: string, code: string) =>
 export const startDesktopQrLogin = async () => qrLoginApi.startDesktop({ device: await getDeviceInfo() })
 
 /**
- * Asks how far the phone is, and signs in once it has approved. `wanted` is asked before a login is applied: the
- * user may have left the QR code for another way in while this call ran.
+ * Asks for the state of a QR login, and signs in once the phone has approved it. `wanted` is checked before that,
+ * because the user may have chosen another way to sign in meanwhile.
  */
 export async function pollDesktopQrLogin(
   id: string,

@@ -25,7 +25,7 @@ export const playerGetMyTicket = async (id: number): Promise<SupportTicket> =>
 const added = <Item extends { id: number }>(now: readonly Item[], before: readonly { id: number }[]) =>
   now.filter(({ id }) => !before.some((known) => known.id === id))
 
-/** `before`, the tickets that were there, tells the new one from an older one of the same words. */
+/** `_before` holds the tickets so far, because the new one may have the same subject as an older one. */
 export const playerCreateTicket = defineMutation({
   send: (ticket: TicketCreateRequest, _before: readonly SupportTicketSummary[] | null) =>
     playerApi.playerCreateTicket(ticket),
@@ -37,7 +37,7 @@ export const playerCreateTicket = defineMutation({
   },
 })
 
-/** `before`: the messages that were there. */
+/** `_before` holds the messages so far. */
 export const playerReplyTicket = defineMutation({
   send: async (id: number, body: string, _before: readonly SupportTicketMessage[]): Promise<void> => {
     await playerApi.playerReplyTicket(id, { body })
@@ -47,7 +47,7 @@ export const playerReplyTicket = defineMutation({
     happened(added((await playerGetMyTicket(id)).messages, before).some((message) => message.body === body)),
 })
 
-/** Answers with the server's thanks, which may have got lost. */
+/** Returns the server's thanks. The message is empty if the answer got lost. */
 export const playerScoreTicket = defineMutation({
   send: (id: number, score: TicketScoreRequest) => playerApi.playerScoreTicket(id, score),
   invalidates: ['support-ticket'],

@@ -24,7 +24,7 @@ export const setRoomVoicePolicy = changeRoom(
       : null,
 )
 
-/** The teams' store reads these snapshots and those of the pushes in one place. */
+/** Returned as received: the teams' store reads these snapshots in the same way as those from pushes. */
 export const listRoomTeams = (roomId: number) => conversationApi.roomTeams(roomId)
 
 async function snapshotWithMember(roomId: number, userId: number, isThere: (teamId: number) => boolean) {
@@ -33,7 +33,7 @@ async function snapshotWithMember(roomId: number, userId: number, isThere: (team
   return isThere(membership?.team_id ?? 0) ? { answer } : null
 }
 
-/** `known`: the ids of the teams that there were before, by which the new one is told if its answer gets lost. */
+/** `_known` holds the ids of the teams so far. After a lost answer, the new team is the one that isn't among them. */
 export const createRoomTeam = defineMutation({
   send: (roomId: number, userId: number, _known: readonly number[]) =>
     conversationApi.createRoomTeam(roomId, { user_id: userId }),
@@ -59,13 +59,13 @@ export const setRoomMatch = changeRoom(
 export const getRoomMediaAvailability = (roomId: number) => conversationApi.roomMediaAvailability(roomId)
 
 /**
- * Asked again, the server gives the publisher that it has already made for this user. Only so can one whose answer
- * got lost be stopped: nothing else tells its id.
+ * If repeated, returns the publisher that the server has already created for this user. After a lost answer, nothing
+ * else tells the publisher's id, which is needed to stop it.
  */
 export const startMatchMedia = repeatable((matchId: number, withGameAudio: boolean) =>
   conversationApi.startMatchMedia(matchId, { with_game_audio: withGameAudio }),
 )
-/** Stopped twice is stopped; one that goes on has nobody left who knows its id. */
+/** Stopping twice does no harm. Without a repetition, a publisher could go on whose id nobody knows any more. */
 export const stopMatchMedia = repeatable(async (publisherId: number): Promise<void> => {
   await conversationApi.stopMatchMedia(publisherId)
 })

@@ -12,7 +12,7 @@ export interface PersonSeen {
   nickname?: string
   avatar_url?: string
   medals?: Record<string, SlotSeen>
-  /** The medals are all that the user wears, not only those of the games mentioned. */
+  /** Whether `medals` contains everything that the user wears, not only the medals of some games. */
   medalsComplete?: boolean
 }
 
@@ -27,12 +27,12 @@ export interface ClubSeen {
 type Fields = Record<string, unknown>
 
 const MAX_DEPTH = 12
-/** Records carry several users side by side, each under its own prefix. */
+/** A record may contain several users. The names of their fields then begin with different prefixes. */
 const prefixes = ['', 'host_', 'sender_', 'rater_', 'redeemer_']
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
 
-/** Fills in what the server left out of a title. */
+/** Fills in the fields that the server left out of a title. */
 export const fullTitle = ({ id, name, icon_url, rarity, color }: HonorMedal): MainMedal => ({
   id: id ?? 0,
   name,
@@ -57,7 +57,7 @@ function wornMedals(record: Fields, prefix: string, game: string): PersonSeen['m
   return { [game]: { medal, honor } }
 }
 
-/** One row of a user's list of worn titles. */
+/** Reads one row of a user's list of worn titles. Returns undefined if the record is something else. */
 function medalRow(record: Fields): PersonSeen['medals'] {
   const { game, slot, medal_id: id } = record
   if (typeof game !== 'string' || typeof slot !== 'number' || !isId(id)) return undefined
@@ -120,9 +120,9 @@ function clubIn({ id, name, slug, avatar_url, theme_color }: Fields): ClubSeen |
   return { id, name, slug, avatar_url: text(avatar_url), theme_color: text(theme_color) }
 }
 
-/** Whether people filled this member themselves: whatever it says of somebody, the server never said. */
+/** Whether users wrote the content of this field. Names in it don't come from the server and must not be used. */
 const isWrittenByPeople = (record: Fields, member: string) =>
-  // A message's payload comes from whoever sent it; only the socket's replies carry one of the server's own.
+  // The `payload` of a message comes from its sender. Only in the socket's replies does it come from the server.
   (member === 'payload' && record.type !== 'resp') || member === 'introduction_doc' || member === 'rules_doc'
 
 /** Finds every user and every club that the server mentions in a reply, however deep. */
@@ -146,7 +146,7 @@ export function harvest(body: unknown): { people: PersonSeen[]; clubs: ClubSeen[
   return { people: [...people.values()], clubs: [...clubs.values()] }
 }
 
-/** The base with the defined fields of the newer record over it. */
+/** Returns `base`, overwritten with the defined fields of `newer`. */
 export function overlay<T extends object, N extends Partial<T>>(base: T | undefined, newer: N): T & N {
   const defined = Object.entries(newer).filter(([, value]) => value !== undefined)
   return { ...base, ...Object.fromEntries(defined) } as T & N

@@ -5,13 +5,13 @@ import { fullTitle, harvest } from './harvest'
 import { savePeopleSoon } from './people-cache'
 import { usePeople } from './people-store'
 
-/** Who the users and clubs are that screens know by id only, gathered from every reply of the server. */
+/** Names and pictures of users and clubs, collected from every reply of the server. Screens look them up by id. */
 export { useClubs, type ClubEntry } from './clubs-store'
 export { hydratePeople } from './people-cache'
 export { lookupPeople, recheckWatchedPeople, registerPeopleLookup, watchPerson } from './people-lookup'
 export { usePeople } from './people-store'
 
-/** Takes in what a reply says about people and clubs; the time is when it was asked for. */
+/** Stores the people and clubs that a reply mentions. `time` is when the reply was requested. */
 export function harvestDirectories(body: unknown, time = Date.now()): void {
   const { people, clubs } = harvest(body)
   if (clubs.length > 0) useClubs().upsertMany(clubs, time)
@@ -23,13 +23,13 @@ onHarvest(harvestDirectories)
 
 export const personNickname = (id: number): string | undefined => usePeople().get(id)?.nickname || undefined
 
-/** What the user wears in the game, else what is known without a game. */
+/** Returns the titles that the user wears in the game. If they are unknown, returns those known without a game. */
 export function personMedals(id: number, game = ''): MedalSlot {
   const medals = usePeople().get(id)?.medals
   return medals?.[game] ?? medals?.[''] ?? { medal: null, honor: [] }
 }
 
-/** What the user wears in all games together; each title once. */
+/** Returns the titles that the user wears in all games together, each title once. */
 export function personAllMedals(id: number): MedalSlot {
   const medals = usePeople().get(id)?.medals ?? {}
   const titles = new Map<string, HonorMedal>()

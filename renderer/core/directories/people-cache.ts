@@ -8,7 +8,7 @@ const SAVE_DELAY_MS = 2000
 let activeAccount: number | null = null
 let saveTimer: ReturnType<typeof setTimeout> | undefined
 
-/** Loads what was known of people when this account was last used, so that names show before any reply. */
+/** Loads the people saved when this account was last used, so that names are shown before the first reply. */
 export async function hydratePeople(accountId: number): Promise<void> {
   activeAccount = accountId
   const epoch = accountEpoch.value
@@ -17,11 +17,11 @@ export async function hydratePeople(accountId: number): Promise<void> {
     if (epoch !== accountEpoch.value || activeAccount !== accountId) return
     usePeople().hydrate(people.map((entry) => ({ ...entry, checked_at: 0 })))
   } catch {
-    // Replies bring the names again.
+    // The next replies contain the names, too.
   }
 }
 
-/** Saves the directory soon; changes until then ride along. */
+/** Saves the directory after a short delay, with all changes until then. */
 export function savePeopleSoon(): void {
   if (saveTimer !== undefined || activeAccount === null) return
   saveTimer = setTimeout(() => {

@@ -10,7 +10,7 @@ const RETRY_PAUSE_MS = 30_000
 
 type Lookup = (ids: number[]) => Promise<unknown>
 
-/** A time to come was noted before the user put the clock back, and says nothing. */
+/** Whether `time` is less than `span` ago. A time in the future, from before the clock was set back, doesn't count. */
 function isRecent(time: number, span: number): boolean {
   const age = Date.now() - time
   return age >= 0 && age < span
@@ -18,7 +18,7 @@ function isRecent(time: number, span: number): boolean {
 
 const startLookups = () => ({
   queue: new Set<number>(),
-  /** In the batch that runs now. */
+  /** The ids in the batch that is running. */
   pending: new Set<number>(),
   failedAt: new Map<number, number>(),
   busy: false,
@@ -28,7 +28,7 @@ type Lookups = ReturnType<typeof startLookups>
 let lookup: Lookup | undefined
 let lookups = startLookups()
 
-/** Installs how users are asked for by id; the reply reaches the directory like every other. */
+/** Sets the function that requests users by id. Their names are collected from its reply as from any other. */
 export function registerPeopleLookup(ask: Lookup): void {
   lookup = ask
 }
@@ -41,7 +41,7 @@ function queuePersonLookup(id: number, force: boolean): void {
   lookups.queue.add(id)
   if (lookups.busy) return
   lookups.busy = true
-  // After the current task: a list that appears as a whole goes out as one batch.
+  // Runs after the current task, so that all users of a new list are requested in one batch.
   const batchRun = lookups
   queueMicrotask(() => void run(batchRun, lookup!))
 }
@@ -70,10 +70,10 @@ export function lookupPeople(ids: Iterable<number>, force = false): void {
   for (const id of ids) queuePersonLookup(id, force)
 }
 
-/** Asks again for everybody on screen. */
+/** Requests all users on the screen again. */
 export const recheckWatchedPeople = (force = true) => lookupPeople(pinnedPeople(), force)
 
-/** Keeps the user known for as long as the calling view shows them. */
+/** Keeps a user's name and picture loaded while the calling view shows the user. */
 export function watchPerson(id: MaybeRefOrGetter<number | null | undefined>): void {
   watch(
     [() => toValue(id), accountEpoch],

@@ -10,9 +10,9 @@ const MAX_SAVED = 500
 
 let pins = new Map<number, number>()
 
-/** Keeps a user who is on screen from being evicted; returns what ends that. */
+/** Protects a user who is on the screen from `evict`. Returns a function that ends this. */
 export function pinPerson(id: number): () => void {
-  // A reset starts new counts; a pin from before it must not lower them.
+  // A reset replaces `pins`. A pin from before the reset must not lower the new counts.
   const counts = pins
   counts.set(id, (counts.get(id) ?? 0) + 1)
   return () => {
@@ -32,7 +32,7 @@ const blank = (id: number): PeopleEntry => ({
   checked_at: 0,
 })
 
-/** Lists only name a host's title; how it looks, and the honours beside it, are known from fuller replies. */
+/** Lists contain only the name of a host's title. Its look, and the honours beside it, are kept from fuller replies. */
 function fillSlot({ medal, honor }: SlotSeen, known?: MedalSlot): MedalSlot {
   const isBare = medal && !medal.icon_url && !medal.color && medal.name === known?.medal?.name
   return { medal: isBare ? known!.medal : medal, honor: honor ?? known?.honor ?? [] }
@@ -53,7 +53,7 @@ const useStore = defineStore('people', () => {
   function merge(seen: PersonSeen, time: number) {
     let entry = people.get(seen.id) ?? blank(seen.id)
     const now = Date.now()
-    // Stamped by a clock that ran ahead: without this the entry would never change again.
+    // The entry was stored while the clock was ahead. Without this, newer data would seem to be older.
     if (entry.seen_at > now) people.set(seen.id, (entry = { ...entry, seen_at: now }))
     if (entry.seen_at > time) return
     const medals = seen.medalsComplete ? {} : { ...entry.medals }
@@ -67,7 +67,7 @@ const useStore = defineStore('people', () => {
     })
   }
 
-  /** Takes in what was observed at that time; older observations never replace newer ones. */
+  /** Stores data that was seen at `time`. Older data never replaces newer data. */
   function upsertMany(list: readonly PersonSeen[], time = Date.now()) {
     for (const seen of list) merge(seen, time)
     evict()
@@ -83,7 +83,7 @@ const useStore = defineStore('people', () => {
     evict()
   }
 
-  /** Loads saved entries under what is already known. */
+  /** Adds saved entries, except where the store already has newer data. */
   function hydrate(saved: readonly PeopleEntry[]) {
     const now = Date.now()
     for (const entry of saved) {
@@ -95,7 +95,7 @@ const useStore = defineStore('people', () => {
     evict()
   }
 
-  /** The most recently seen people, for the next start. */
+  /** Returns the most recently seen people, to be saved for the next start. */
   const snapshot = () => ({
     people: [...people.values()].sort((a, b) => b.seen_at - a.seen_at).slice(0, MAX_SAVED),
   })
@@ -105,7 +105,7 @@ const useStore = defineStore('people', () => {
   return { people, upsert, upsertMany, markChecked, get, hydrate, snapshot, reset }
 })
 
-/** The `people` store: who the users are that screens know by id only. */
+/** The `people` store: names, pictures and titles of users, by their ids. */
 export const usePeople = () => useStore(storeContainer)
 
 onAccountReset(() => {

@@ -3,10 +3,10 @@ import { onTokenChange } from '../request/credentials'
 
 const limit = 200
 const ring: Breadcrumb[] = []
-// Else the next account's error report would carry the rooms and people of the one before.
+// Otherwise the next account's error report would contain the rooms and people of the previous account.
 onTokenChange(() => void (ring.length = 0))
 
-/** What happened before a failure. Breadcrumbs leave the page only with the next error report. */
+/** Notes an event that may explain a later failure. Breadcrumbs leave the page only with the next error report. */
 export function addBreadcrumb(
   category: string,
   message: string,

@@ -10,7 +10,7 @@ const reportError = vi.fn(async (_report: RendererErrorReport) => {})
 const request = vi.fn(async (_input: unknown, _init?: RequestInit) => new Response())
 
 beforeEach(async () => {
-  // Breadcrumbs live as long as the page; each test gets a page of its own.
+  // Breadcrumbs are kept as long as the page lives, so each test loads the modules again.
   vi.resetModules()
   errors = await import('./index')
   vi.stubGlobal('vostrala', { app: { reportError } })

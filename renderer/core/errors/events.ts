@@ -2,7 +2,7 @@ import { exceptionChain, isAbort, readText, type ExceptionRecord } from '@vostra
 import { addBreadcrumb, recordFetchBreadcrumbs } from './breadcrumbs'
 import { hasSource, reportRendererError } from './report'
 
-/** The code of the platform's own time-out errors. */
+/** The `code` of a `DOMException` for a time-out. */
 const timeoutErrorCode = 23
 
 /** Watches the whole page for errors that nobody caught. Call it once for each page. */
@@ -50,7 +50,7 @@ export function addAbortBreadcrumb(category: string, abort: unknown) {
 }
 
 function errorEventToExceptions(event: Event): ExceptionRecord[] {
-  // An element's own event named "error" that bubbled up to the window.
+  // An element's own "error" event that has bubbled up to the window. Only that of the captcha widget is a failure.
   if (!('error' in event) && !('message' in event) && !('filename' in event)) return captchaFailure(event)
 
   const { error, message, filename, lineno, colno } = event as ErrorEvent

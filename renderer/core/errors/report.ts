@@ -15,14 +15,14 @@ import { scriptInventory } from './scripts'
 
 let reporting = false
 
-/** For code that catches an error and goes on, but wants it known. */
+/** Reports an error that the calling code has caught and handled. */
 export function captureException(error: unknown, where: string) {
   void reportRendererError(exceptionChain(error, 'manual', true), where, error)
 }
 
 /**
- * Hands one report to the main process. What fails while a report is on its way is dropped: a page that falls
- * apart throws the same thing many times over.
+ * Hands one report to the main process. Errors that occur while a report is being sent are dropped, because a broken
+ * page throws the same error many times.
  */
 export async function reportRendererError(
   exceptions: ExceptionRecord[],
@@ -46,7 +46,7 @@ export async function reportRendererError(
       await bridge().app.reportError(report)
     }
   } catch {
-    // Nobody is left to tell.
+    // There is no other way to report this.
   } finally {
     reporting = false
   }

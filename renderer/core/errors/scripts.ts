@@ -1,4 +1,4 @@
-/** The page's scripts, told along with errors whose stack names no file. */
+/** Describes the page's scripts, for reports of errors whose stack names no file. */
 export function scriptInventory() {
   const current = document.currentScript
   return {

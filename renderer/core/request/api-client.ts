@@ -9,7 +9,7 @@ const withBody =
   <T = unknown>(path: string, body?: unknown) =>
     apiRequest<T>(path, { method, body })
 
-/** For the few paths that no endpoint family covers. */
+/** Sends requests to the few paths that no endpoint family covers. */
 export const apiClient = {
   get: <T = unknown>(path: string, query?: object, further?: Further) =>
     apiRequest<T>(path, { ...further, query }),
@@ -23,7 +23,7 @@ export const apiClient = {
 
 const SLOW_MS = 120_000
 
-/** Carries out the calls of the endpoint families. */
+/** Sends the requests of the endpoint families. */
 export async function typedRequest({
   path,
   noReply,

@@ -19,12 +19,12 @@ import { openVerification } from './verification-prompt'
 export interface RequestOptions {
   method?: string
   query?: object
-  /** Any JSON value; absent means that the request has no body. */
+  /** Any JSON value. If it is missing, the request has no body. */
   body?: unknown
   signal?: AbortSignal
-  /** False for the verification dialog's own calls: refused ones would wait for the dialog that made them. */
+  /** False for calls of the verification dialog itself: a refusal would open that dialog and wait for it. */
   stepUp?: boolean
-  /** How long the server may be silent, where its work takes longer than usual or nobody can wait that long. */
+  /** How long the server may be silent, in ms. Set only for long work, or if nobody can wait the usual time. */
   limitMs?: number
 }
 
@@ -32,19 +32,19 @@ const STEP_UP_CODES = ['sudo_required', 'verification_channel_required', 'verifi
 
 let harvest: (body: unknown, startedAt: number) => void = () => {}
 
-/** Hands every successful reply, with the time its request began, to whoever gathers names from them. */
+/** Sets the function that collects names from every successful reply. `startedAt` tells how old the reply may be. */
 export function onHarvest(callback: typeof harvest): void {
   harvest = callback
 }
 
-/** The server forwards these paths itself when the page comes from a development server. */
+/** A development server forwards these paths, so a page that comes from one sends its requests there. */
 export const apiBase = () => (location.protocol === 'http:' ? location.origin : site.apiOrigin) + '/api/v1'
 
 export function apiRequest<T = unknown>(path: string, options: RequestOptions = {}): Promise<T> {
   return attempt(path, options) as Promise<T>
 }
 
-/** `verified` is there when the user has just proved who they are, with the value the server gave for that. */
+/** `verified` is set if the user has just verified their identity. Its `session` comes from the server's refusal. */
 async function attempt(path: string, options: RequestOptions, verified?: { session: string | null }) {
   const { method = 'GET', signal } = options
   signal?.throwIfAborted()
@@ -64,7 +64,7 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
   const { body, failure } = await parseApiResponse(reply, epoch)
   checkWanted()
   if (reply.ok) {
-    // What a change answers is as young as its arrival; a list that was read may be older than what came meanwhile.
+    // The answer to a change is as new as its arrival. A list may be older than data that arrived while it was read.
     harvest(body, method === 'GET' ? startedAt : Date.now())
     return body
   }
@@ -107,8 +107,8 @@ async function send(path: string, options: RequestOptions, verificationSession?:
       ...backendHeaders(),
     }
     const text = body === undefined ? undefined : JSON.stringify(body)
-    // To fill its cache the browser asks for an address once at a time: behind a call that hangs, the next one to the
-    // same address would wait for twenty seconds.
+    // Without `no-store`, the browser allows only one request at a time to the same address, to fill its cache: if a
+    // request hung, the next one would wait for 20 seconds.
     const init: RequestInit = { method, headers, body: text, signal, cache: 'no-store' }
     const reply = await guardedFetch(url.href, init, limitMs)
     report('response', reply)
@@ -123,13 +123,13 @@ async function send(path: string, options: RequestOptions, verificationSession?:
 const apiError = ({ status, headers }: Response, failure: ApiErrorEnvelope) =>
   new ApiError(status, failure, headers.get('Retry-After'))
 
-/** Signs the page out when the server says that the session is gone. */
+/** Returns the error for a refused request. Signs the page out if the server says that the session is gone. */
 function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
   const error = apiError(reply, failure)
   if (error.code === 'client_offline') {
-    // A request that crossed our own goodbye tells of no sign-in elsewhere.
+    // The page is ending its online session itself, so this refusal doesn't mean a sign-in elsewhere.
     if (isOnlineSessionGivenUp()) return error
-    // The token stays good: the user comes back by choosing the account again.
+    // The token stays valid: the user can return by choosing the account again.
     signOutLocally('账号已在其他客户端登录或在线状态已过期，请重新选择账号进入。')
   }
   const token = getToken()
@@ -142,10 +142,10 @@ function refused(reply: Response, failure: ApiErrorEnvelope): ApiError {
   return error
 }
 
-/** A server says nothing until it has the whole file, and an uplink may need minutes for it. */
+/** The server is silent until it has the whole file, and a slow connection may need minutes for that. */
 const UPLOAD_SILENCE_MS = 180_000
 
-/** Sends a form with files; the answer is never a question to the user. */
+/** Sends a form with files. A refusal never opens the verification dialog. */
 export async function apiUpload<T = unknown>(path: string, form: FormData): Promise<T> {
   const epoch = requestEpoch
   const init = {
@@ -161,7 +161,7 @@ export async function apiUpload<T = unknown>(path: string, form: FormData): Prom
   return body as T
 }
 
-/** Raw bytes, such as a picture that only its conversation may see. */
+/** Loads raw bytes, such as a picture that only the members of its conversation may see. */
 export async function apiBlob(path: string): Promise<Blob> {
   const epoch = requestEpoch
   const reply = await guardedFetch(apiBase() + path, { headers: credentialHeaders() })

@@ -14,18 +14,18 @@ const since = ref<number | null>(null)
 
 /** When this client's online session began, in milliseconds. */
 export const onlineSessionSince = readonly(since)
-/** Why the page was last signed out; the sign-in page shows and clears it. */
+/** Why the page was last signed out. The sign-in page shows this text and then clears it. */
 export const sessionLostMessage = ref('')
 
 export const getToken = () => token
 export const getClientOnlineId = () => clientOnlineId
 
-/** The net backends of this machine; the server gives room leases only to clients that name them. */
+/** Sets the network backends of this machine. The server gives room leases only to clients that name them. */
 export function setOverlayBackends(ids: readonly string[]): void {
   overlayBackends = ids
 }
 
-/** Called while the old token is still held, after its requests were ended. */
+/** `callback` runs after the old token's requests were aborted, while `getToken` still returns the old token. */
 export function onTokenChange(callback: () => void): void {
   tokenListeners.push(callback)
 }
@@ -39,7 +39,7 @@ function applyToken(next: string | null): void {
     try {
       listener()
     } catch (error) {
-      // The page must never go on with the old account's token because a feature failed to forget it.
+      // If this stopped the loop, the page would go on with the old account's token.
       console.error('[api] 切换账号时重置失败', error)
     }
   }
@@ -58,13 +58,13 @@ export async function setClientOnlineId(id: string): Promise<void> {
   if (clientOnlineId === id) since.value = startedAt
 }
 
-/** This page is about to end its online session itself; whoever says so signs out afterwards. */
+/** Called before the page ends its online session itself. The caller must sign out afterwards. */
 export function giveUpOnlineSession(): void {
   isGivenUp = true
 }
 export const isOnlineSessionGivenUp = () => isGivenUp
 
-/** Forgets the account in this page; the server isn't asked. The reset returns the page to its sign-in view. */
+/** Signs out in this page, without a request to the server. The page then returns to its sign-in view. */
 export function signOutLocally(message = ''): void {
   clientOnlineId = null
   isGivenUp = false

@@ -1,4 +1,4 @@
-/** Raised by every change of the token; whoever waited across a change drops what arrives. */
+/** Raised by every change of the token. Code that has waited for an answer drops it if this number has changed. */
 export let requestEpoch = 0
 
 const inFlight = new Set<AbortController>()
@@ -9,7 +9,7 @@ export function checkEpoch(epoch: number): void {
   if (epoch !== requestEpoch) throw accountSwitched()
 }
 
-/** Ends every running request of the old account. */
+/** Aborts every running request of the old account. */
 export function startNextEpoch(): void {
   requestEpoch += 1
   const reason = accountSwitched()
@@ -17,7 +17,7 @@ export function startNextEpoch(): void {
   inFlight.clear()
 }
 
-/** Nothing came for as long as the caller was willing to wait. */
+/** Thrown if no answer came within the time limit. */
 export class NoAnswerError extends Error {
   override name = 'NoAnswerError'
   constructor() {
@@ -25,19 +25,19 @@ export class NoAnswerError extends Error {
   }
 }
 
-/** The request or its answer got lost on the way. */
+/** Thrown if the request or its answer got lost. */
 export class ConnectionError extends Error {
   override name = 'ConnectionError'
   constructor(cause: unknown) {
-    // Views show a failure's message, and the browser's own is English.
+    // Views show this message to the user, and the browser's own message is English.
     super('网络连接失败，请检查网络后重试', { cause })
   }
 }
 
-/** How long a server may be silent. A slow line isn't: each part of an answer that arrives starts the wait anew. */
+/** How long a server may be silent. On a slow line, each part of an answer that arrives restarts this time. */
 const SILENCE_MS = 30_000
 
-/** One fetch that ends with the account it was made for. The reply's body is already here when it returns. */
+/** A `fetch` that is aborted when the account changes. It resolves when the whole body has arrived. */
 export async function guardedFetch(
   url: string,
   init: RequestInit = {},

@@ -1,4 +1,4 @@
-/** Every call of this page to the platform's API goes through here, and so do the credentials it needs. */
+/** All requests of this page to the platform's API go through this folder, which also keeps their credentials. */
 export { apiClient, typedRequest } from './api-client'
 export { apiBase, apiRequest, apiUpload, onHarvest, type RequestOptions } from './api-request'
 export {

@@ -1,7 +1,7 @@
-/** A plain copy that the bridge accepts: it refuses reactive records. */
+/** Returns a plain copy for the bridge, which refuses reactive objects. */
 export const cloneJson = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T
 
-/** For a call to the main process whose result and failure concern nobody. */
+/** Runs a call to the main process whose result and failure don't matter. */
 export function inBackground(run: () => unknown): void {
   void (async () => run())().catch(() => {})
 }

@@ -20,7 +20,7 @@ function readEnvelope(value: unknown): ApiErrorEnvelope {
   }
 }
 
-/** The reply's body, or for a refusal the server's account of it, which may be empty. */
+/** Returns the body of a reply. For a refusal, `failure` holds the server's reason, if there is one. */
 export async function parseApiResponse(
   reply: Response,
   epoch: number,

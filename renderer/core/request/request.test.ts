@@ -86,7 +86,7 @@ test('a name in which nothing can be seen counts as none; the signs inside an em
 
 describe('a change of account', () => {
   test('ends what is on its way, before the new token is held', async () => {
-    // This server answers although the request was aborted; its answer belongs to nobody any more.
+    // This server answers although the request was aborted. The answer must be dropped.
     let answer = (_reply: Response) => {}
     server.mockImplementation(() => new Promise((resolve) => (answer = resolve)))
     const running = apiRequest('/me')

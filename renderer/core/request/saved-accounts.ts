@@ -20,13 +20,13 @@ export async function loadSavedAccounts(): Promise<void> {
 
 export async function saveAccount(account: SavedAccount): Promise<void> {
   const others = accounts.value.filter(({ id, token }) => id !== account.id && token !== account.token)
-  // The platform may send null for either.
+  // The platform may send null for the name and for the picture.
   const shown = { ...account, nickname: account.nickname ?? '', avatar_url: account.avatar_url ?? '' }
   accounts.value = [shown, ...others]
   await bridge().prefs.set({ accounts: listToStore() })
 }
 
-/** The sign-in page shows the account as it looks by now; its place in the list stays. */
+/** Updates the account's name and picture for the sign-in page. The account's place in the list stays. */
 export async function updateSavedAccount({
   id,
   nickname,
@@ -44,7 +44,7 @@ export async function removeSavedAccount(token: string): Promise<void> {
   try {
     const stored = await bridge().prefs.get()
     await bridge().prefs.set({ accounts: listToStore(), ...(stored.token === token && { token: null }) })
-    // Taken again: an account may have been saved while the write ran.
+    // Reads `accounts` again, because an account may have been saved during the write.
     accounts.value = accounts.value.filter((account) => account.token !== token)
   } finally {
     leaving.delete(token)

@@ -1,17 +1,17 @@
-/** Signs that turn the direction of writing. */
+/** Characters that change the direction of writing. */
 const turns = /[\u202a-\u202e\u2066-\u2069]/g
-/** A text in which nothing can be seen. */
+/** A text without any visible character. */
 const blank = /^[\s\u2800\p{Default_Ignorable_Code_Point}]+$/u
 const hasTurnOrBlank =
   /[\u202a-\u202e\u2066-\u2069]|\\u20[26]|"(?:[\s\u2800\p{Default_Ignorable_Code_Point}]|\\u[\da-fA-F]{4})+"/u
 
 /**
- * Parses what the server sends. Strangers choose names and titles: a sign that turns the direction of writing would turn
- * the client's own words after the name, too, and a blank name could be neither read nor clicked. The signs are left out,
- * and a blank name becomes an empty one, for which views show "玩家".
+ * Parses what the server sends. Strangers choose names and titles: a character that changes the direction of writing
+ * would also turn the client's own words after the name, and a blank name could be neither read nor clicked. Such
+ * characters are removed, and a blank name becomes an empty one, for which views show "玩家".
  */
 export const parseServerJson = (text: string): unknown =>
-  // Looking at each value takes time, and few texts need it.
+  // Checking each value takes time, and few replies need it.
   hasTurnOrBlank.test(text)
     ? JSON.parse(text, (key, value) =>
         /(name|title)$/.test(key) && typeof value === 'string'

@@ -3,7 +3,7 @@ import type { ApiError } from '@vostrala/api/error'
 const LIMIT = 128
 const throttleMap = new Map<string, { refusal: ApiError; since: number }>()
 
-/** The refusal that still holds for this call, so that it fails without a request. */
+/** Returns the refusal that still applies to this request, if any. The request then fails without being sent. */
 export function throttled(key: string): ApiError | undefined {
   const held = throttleMap.get(key)
   const now = Date.now()

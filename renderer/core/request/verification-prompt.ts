@@ -3,9 +3,9 @@ import { readonly, ref } from 'vue'
 const open = ref(false)
 const bootstrapNeeded = ref(false)
 
-/** True while the user is asked to prove who they are. */
+/** True while the user is asked to verify their identity. */
 export const verificationOpen = readonly(open)
-/** The server asked for the password alone. */
+/** Whether the server requires the password and nothing else. */
 export const verificationBootstrapNeeded = readonly(bootstrapNeeded)
 
 interface Question {
@@ -21,7 +21,7 @@ function ask(): Question {
   return question
 }
 
-/** Asks the user; everyone who is refused meanwhile waits on the same answer. */
+/** Asks the user to verify their identity. Requests that are refused meanwhile wait for the same answer. */
 export function openVerification(bootstrap: boolean): Promise<void> {
   if (!pending) {
     pending = ask()

@@ -3,6 +3,6 @@ import { queries } from './queries'
 
 export type { Resource } from '../data'
 
-/** Server data by its resource's name and parameters. */
+/** Functions for server data. They find it by the name of its resource and by parameters. */
 export const { useResource, cachedRef, changeResource, holdResource, fetchResource } =
   createResources(queries)

@@ -10,7 +10,7 @@ const noPage = () => ({ items: [], total: 0, page: 1, page_size: 1 })
 const noEvents = () => ({ items: [], registered: [], mine: [] })
 
 type LobbyFilters = [
-  // The game comes first, or "all": pushes find the lists that they concern by it.
+  // The code of a game, or "all". Must come first: pushes use it to find the lists that they concern.
   game: string,
   sort: string,
   tags: string,
@@ -21,8 +21,8 @@ type LobbyFilters = [
 type Standing = [period: NonNullable<LeaderboardQuery['period']>, game: string, club: number | 'all']
 
 /**
- * Every query of the page: what it asks for under its parameters, and what views show until the answer is there.
- * An entry of the cache holds what its key says, so a query may read nothing but its parameters.
+ * All queries of the page: the request for the given parameters, and what views show until the answer is there. The
+ * cache finds an answer by its parameters, so a query must not read anything else.
  */
 export const queries = {
   // account and profile
@@ -56,12 +56,12 @@ export const queries = {
   'room-stats': resource(() => api.getRoomStats()),
   'room-detail': resource(([id]: [number], signal) => api.getRoom(id, signal)),
   'room-events': resource(([clubId]: [number]) => api.listClubRoomEvents(clubId), none),
-  // The user's own, as the server judges them for the room.
+  // The user's own hosts. Each says whether it fits the room's game.
   'cloud-hosts': resource(
     ([roomId]: [number]) => api.listCloudHosts(roomId),
     () => ({ items: [], active_count: 0, limit: 2 }),
   ),
-  // The server answers by room alone; the host and its state keep the answers about two hosts apart.
+  // The request needs only the room. The host and its status make the cache keep the answers about two hosts apart.
   'cloud-game-status': resource(
     ([roomId]: [roomId: number, hostId: number | null, hostStatus: string | null]) =>
       api.getRoomCloudGameStatus(roomId),
@@ -70,7 +70,8 @@ export const queries = {
     ([game]: [string]) => api.getGameTags(game),
     () => ({ items: [], maxPerRoom: 0 }),
   ),
-  // A chat can be full of invitations. 0 is no room: cards of one room must not differ in whether they ask.
+  // A chat can be full of invitations, so only a few requests run at once. A card that needs no answer passes 0,
+  // because `enabled` can't differ between the cards of one room.
   'invite-room': resource(async ([id]: [number], signal) =>
     id ? invitationTurn(signal, () => api.getRoomInvitePreview(id, signal)) : null,
   ),

@@ -1,4 +1,4 @@
-/** Lets so many calls run at once. The others wait for their turn, at which those aborted meanwhile are left out. */
+/** Lets at most `atOnce` calls run at the same time. The others wait; those aborted meanwhile are then skipped. */
 export function createTurns(atOnce: number) {
   const waiting: (() => void)[] = []
   let free = atOnce

@@ -4,7 +4,7 @@ import { bridge } from '../bridge'
 import { getToken, loadSavedAccounts, setOverlayBackends, signOutLocally } from '../request'
 import { resumeLastAccount, resumeOnlineSession } from './online-session'
 
-/** How long the start screen stays for a server that doesn't answer. */
+/** How long the start screen waits for a server that doesn't answer. */
 const RESUME_MS = 15_000
 
 let bootstrap: Promise<void> | undefined
@@ -21,7 +21,7 @@ export async function loadOverlayBackends(): Promise<void> {
   }
 }
 
-/** With the session that the main process kept while the page reloaded, else with the account of the last run. */
+/** Continues the session that the main process kept during a reload of the page, else signs in the last account. */
 async function resume(): Promise<void> {
   await resumeOnlineSession()
   if (!getToken()) await resumeLastAccount()
@@ -30,13 +30,13 @@ async function resume(): Promise<void> {
 async function restore(): Promise<void> {
   await Promise.all([
     loadOverlayBackends(),
-    // Without its saved accounts the sign-in page still takes a password.
+    // Without the saved accounts, the user can still sign in with a password.
     loadSavedAccounts().catch((error) => console.error('[api] 读取已保存的账号失败', error)),
   ])
   const outOfTime = new Promise((_resolve, reject) => setTimeout(reject, RESUME_MS))
   await Promise.race([resume(), outOfTime]).catch(() => {
-    // A refused session is gone already. One that could not be asked about would spoil the next sign-in:
-    // the server takes its online id, sent for another account, as a sign-in elsewhere.
+    // A refused session is already signed out. One that couldn't be checked must be signed out here. Otherwise its
+    // online id would be sent with the next account, and the server would take that for a sign-in elsewhere.
     if (getToken()) signOutLocally('没能自动登录，请重新选择账号进入。')
   })
   settled.value = true
@@ -45,7 +45,7 @@ async function restore(): Promise<void> {
 /** Restores the session once; every screen and route guard waits for the same promise. */
 export const ensureSession = (): Promise<void> => (bootstrap ??= restore())
 
-/** What the server stores with a sign-in; nothing when the machine doesn't answer. */
+/** Returns what the server stores with a sign-in. Undefined if the main process doesn't answer. */
 export async function getDeviceInfo(): Promise<DeviceInfo | undefined> {
   try {
     const { version, platform, arch, deviceId, deviceHash } = await bridge().app.info()

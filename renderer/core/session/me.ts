@@ -7,10 +7,10 @@ import { apiRequest, getClientOnlineId, type RequestOptions } from '../request'
 export const currentUser = computed(() => useAccount().currentUser)
 export const myClubs = computed(() => useAccount().myClubs)
 
-/** The user of a reply. One without an id would look like a sign-out to the whole page. */
+/** Reads the user from a reply. Throws if the id is missing, which would look like a sign-out to the whole page. */
 export function checkUser(user: CurrentUser | undefined): CurrentUser {
   if (!user?.id) throw invalidResponse()
-  // Views take both for texts, and the server may send null for one that was never set.
+  // Views expect texts, but the server may send null for a name or a picture that was never set.
   return { ...user, nickname: user.nickname ?? '', avatar_url: user.avatar_url ?? '' }
 }
 
@@ -22,7 +22,7 @@ export const fetchMe = (options?: RequestOptions): Promise<MeResponse> =>
     return { ...me, user: checkUser(me?.user) }
   })
 
-/** Shows the user's own change everywhere; a `/me` that was asked before it doesn't undo it. */
+/** Shows a change of the user everywhere. The answer to a `/me` requested earlier doesn't undo the change. */
 export function changeUser(fields: Partial<CurrentUser>): void {
   const account = useAccount()
   if (account.currentUser) account.currentUser = { ...account.currentUser, ...fields }
@@ -47,7 +47,7 @@ export function applyMe(me: MeResponse): void {
 let asked = 0
 let answered = 0
 
-/** Reloads what the server knows of the signed-in user; does nothing outside an online session. */
+/** Reloads the signed-in user's data. Does nothing without an online session. */
 export async function refreshMe(): Promise<void> {
   const onlineId = getClientOnlineId()
   if (!onlineId) return
@@ -55,11 +55,11 @@ export async function refreshMe(): Promise<void> {
   const { seatChanges } = account
   const own = ++asked
   const me = await fetchMe()
-  // An older answer that arrives last would undo the newer one, such as a membership that was just paid.
+  // An older answer that arrives last must not replace a newer one: a membership just paid for would disappear.
   if (getClientOnlineId() !== onlineId || own < answered) return
   answered = own
   if (account.seatChanges === seatChanges) return applyMe(me)
-  // The user joined or left meanwhile, and this answer may be from before that.
+  // The user has joined or left a room meanwhile, and this answer may be older than that.
   applyMe({ ...me, active_room: account.currentActiveRoom })
   await refreshMe()
 }

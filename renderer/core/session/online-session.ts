@@ -31,7 +31,7 @@ const remember = (
   token: string,
 ) => saveAccount({ id, nickname, avatar_url, token })
 
-/** Signs in locally from a login reply. A second factor, when asked for, comes first. */
+/** Stores the token of a login reply. If the server requires a second factor first, returns only its challenge. */
 export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
   if (login.mfa_required) return { isNew: false, mfaChallenge: login.mfa_challenge }
   const { token, me } = login
@@ -42,13 +42,13 @@ export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
 }
 
 /**
- * Registers this client as the account's online one and makes the account the signed-in user. A refusal leaves
- * the token in place, so that the caller can take the account over with the value that the server expects.
+ * Registers this client as the one that is online with the account, and signs the user in. After a refusal, the token
+ * stays: the caller can take the account over with the `expected` value that the refusal contains.
  */
 export async function enterOnlineSession(onlineId: string, expected?: string): Promise<void> {
   const token = getToken()
   if (!token) throw new Error('请重新验证账号')
-  // Requests end with their account by themselves; what the main process is asked in between doesn't.
+  // Requests are aborted when the account changes, but calls to the main process aren't.
   const checkAccount = () => {
     if (getToken() !== token) throw accountSwitched()
   }
@@ -63,27 +63,27 @@ export async function enterOnlineSession(onlineId: string, expected?: string): P
     checkAccount()
     applyMe(await fetchMe())
   } catch (error) {
-    // Another account may hold the page by now: neither its online session nor its token is ours to end.
+    // If another account has signed in meanwhile, its online session and its token must stay.
     if (getToken() === token) await endOnServer().catch(() => {})
     if (getToken() === token) signOutLocally()
     throw error
   }
 }
 
-/** Goes on with the online session that the main process kept while the page was away. */
+/** Continues the online session that the main process kept while the page was reloaded. */
 export async function resumeOnlineSession(): Promise<void> {
   const session = await bridge().app.getOnlineSession()
   if (!session) return
   await setToken(session.token)
   await setClientOnlineId(session.id)
-  // The first protected call: a revoked token or a lost online session signs the page out right here.
+  // The first protected request: it signs the page out if the token was revoked or the online session is lost.
   await apiRequest('/me/identities')
   await refreshMe()
 }
 
 /**
- * Signs the account in that was signed in when the client was last closed. Whoever signs out loses this way in; where
- * somebody else is online with the account by now, the user decides.
+ * Signs in the account that was signed in when the client was last closed, unless the user had signed out. Fails if
+ * somebody else is online with the account by now, so that the user can decide.
  */
 export async function resumeLastAccount(): Promise<void> {
   const { token, accounts } = await bridge().prefs.get()
@@ -92,14 +92,14 @@ export async function resumeLastAccount(): Promise<void> {
   await enterOnlineSession(crypto.randomUUID())
 }
 
-/** Ends the online session and signs out, whatever the server says and however long it takes. */
+/** Ends the online session and signs out, even if the server refuses or doesn't answer. */
 export async function logout(): Promise<void> {
   const token = getToken()
-  // Closed by us first: the server's own close code would tell the user of a sign-in elsewhere.
+  // Closed first: the server would close the socket with a code that tells the user of a sign-in elsewhere.
   closeSocket()
   try {
     if (getClientOnlineId()) {
-      // First, because the network of a test can't be given back any more once the session has ended on the server.
+      // Comes first: the network borrowed for a test can't be returned after the session has ended on the server.
       await inTime(bridge().app.setOnlineSession(null), FAREWELL_MS).catch(() => {})
       if (getToken() === token) await endOnServer()
     }
@@ -114,7 +114,7 @@ export async function logout(): Promise<void> {
   }
 }
 
-/** Another account may have been chosen while the server was asked. */
+/** Removes the stored token, unless the user has chosen another account meanwhile. */
 async function forgetLastToken(token: string | null) {
   const { token: last } = await bridge().prefs.get()
   if (last && last === token) await bridge().prefs.set({ token: null })

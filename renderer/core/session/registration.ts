@@ -2,13 +2,13 @@ import { ApiError } from '@vostrala/api/error'
 import { isOutcomeUnknown } from '../api/outcome'
 import { apiRequest, getToken } from '../request'
 
-/** The user has waited for the first answer already. */
+/** The limit for a second try. It is short, because the user has already waited for the first answer. */
 const SECOND_TRY_MS = 10_000
 
 /** The owner hashes of registrations that were sent and not confirmed. The server may have accepted any of them. */
 const attempts = new Set<string>()
 
-/** How the server names the online session that holds an account. */
+/** Returns the hash by which the server names the online session that holds an account. */
 async function ownerOf(onlineId: string): Promise<string> {
   const bytes = new TextEncoder().encode(`${getToken()}:${onlineId}`)
   const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
@@ -23,14 +23,14 @@ async function claim(id: string, expected?: string, limitMs?: number): Promise<v
   } catch (error) {
     const owner = error instanceof ApiError && error.fields?.expected
     if (!owner || !attempts.has(owner)) throw error
-    // The other client that is online is this one, by a try whose answer got lost.
+    // The other client is in fact this one: the server accepted an earlier try whose answer got lost.
     await send(owner)
   }
 }
 
-/** Makes this client the account's online one. `expected` names the one that it takes the account over from. */
+/** Makes this client the one that is online with the account. `expected` names the session that it replaces. */
 export async function registerOnline(onlineId: string, expected?: string): Promise<void> {
-  // Before the answer: who gives up the sign-in, as a slow start of the client does, ends this call with its account.
+  // Noted before the answer arrives: a slow start may abort this call, although the server has accepted it.
   const noted = ownerOf(onlineId).then((owner) => attempts.add(owner))
   try {
     await claim(onlineId, expected)

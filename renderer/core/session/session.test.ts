@@ -12,7 +12,7 @@ const me = {
   active_room: null,
 }
 
-/** What the server answers, by method and path, and what it was sent. */
+/** The server's answers by method and path, and the requests that it received. */
 let answers: Record<string, Reply>
 let sent: { call: string; headers: Headers; body: any }[]
 let machine: { session: { id: string; token: string } | null; resume: string | null; prefs: any }
@@ -192,7 +192,7 @@ test.each([
   void failure.then(ended)
   await vi.advanceTimersByTimeAsync(29_000)
   expect(ended).not.toHaveBeenCalled()
-  // Not `waitFor`, which lets a real second pass with each of the page's.
+  // `waitFor` would take a real second for each second of the page's fake time.
   for (let second = 0; second < 15 && !ended.mock.calls.length; second += 1) {
     await vi.advanceTimersByTimeAsync(1000)
     await crypto.subtle.digest('SHA-256', new Uint8Array())
@@ -200,7 +200,7 @@ test.each([
   expect([await failure, request.getToken()]).toEqual(['服务端没有及时响应，请重试', token])
 })
 
-/** Holds the account for the client whose registration it has done, whether or not anybody heard of that. */
+/** Makes the server keep the account for the client that it has registered, even if that client got no answer. */
 function holdAccount(trouble: (attempt: number, signal: AbortSignal) => unknown) {
   let owner: string | undefined
   let attempt = 0
@@ -275,7 +275,7 @@ test.each<[string, Reply, string | undefined]>([
     (error) => error.message,
   )
   await vi.advanceTimersByTimeAsync(2000)
-  // The other way round the server would tell the user that they were signed in elsewhere.
+  // In the other order, the server would tell the user that they were signed in elsewhere.
   expect(calls().slice(-2)).toEqual(['close socket', 'DELETE /auth/client-online'])
   expect(request.getToken()).toBe(null)
   expect(session.useSession().currentUser.value).toBe(null)

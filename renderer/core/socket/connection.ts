@@ -18,11 +18,11 @@ import {
 import { PendingRequests, SocketError } from './pending-requests'
 
 const HEARTBEAT_MS = 30_000
-/** How long a server may take to welcome this client. */
+/** How long the server may take to send `ctl.ready`. */
 const WELCOME_MS = 30_000
-/** So many pings in a row without an answer, and the connection is dead although nobody has closed it. */
+/** After this many pings in a row without an answer, the connection counts as dead, even if nobody has closed it. */
 const LOST_PINGS = 2
-/** How long a server that asked for patience is left alone at least. */
+/** The shortest wait before a new connection if the server has asked the client to try again later. */
 const PATIENCE_MS = 10_000
 
 const state = ref<'idle' | 'connecting' | 'ready' | 'offline'>('idle')
@@ -35,14 +35,14 @@ let retries = 0
 let sentFrames = 0
 let heartbeat: ReturnType<typeof setInterval> | undefined
 let welcome: ReturnType<typeof setTimeout> | undefined
-/** Pings since the last one that was answered; null as long as this server has never answered one. */
+/** The number of pings since the last answer to one. Null as long as this server has never answered a ping. */
 let unanswered: number | null = null
 let reconnect: ReturnType<typeof setTimeout> | undefined
 
 export const socketState = readonly(state)
-/** True from the server's welcome until the connection closes. */
+/** True from the server's `ctl.ready` until the connection closes. */
 export const socketReady = computed(() => state.value === 'ready')
-/** What the server sends to this client, as it said last. */
+/** The topics that the server sends to this client, as it last named them. */
 export const socketSubs = readonly(subs)
 
 const endpoint = () => new URL('/ws', apiBase()).href.replace(/^http/, 'ws')
@@ -59,7 +59,7 @@ function send(type: ClientMessageType, payload?: object): string {
   return id
 }
 
-/** Opens the connection and keeps it up until `closeSocket`; needs a signed-in user with an online session. */
+/** Opens the connection and keeps it open until `closeSocket`. Needs a signed-in user with an online session. */
 export function connectSocket(): void {
   keepConnected = true
   if (current) return
@@ -79,7 +79,7 @@ export function connectSocket(): void {
   current = socket
   unanswered = null
   welcome = setTimeout(giveUp, WELCOME_MS)
-  // Events of a socket that was closed or replaced come late and must not touch the new one's state.
+  // Late events of a closed or replaced socket must not change the state of the new one.
   const whileCurrent =
     <E>(handle: (event: E) => void) =>
     (event: E) => {
@@ -102,7 +102,7 @@ function receive(text: string): void {
     return
   }
   if (typeof frame?.type !== 'string') return
-  // Frames mention people and clubs like HTTP replies do; a reply is as old as its request.
+  // Frames mention people and clubs, as HTTP replies do. The data in a reply may be as old as its request.
   harvestDirectories(frame, pending.since(frame.id as string))
   if (frame.type === 'resp') return pending.settle(frame as unknown as SocketResponse)
 
@@ -132,20 +132,20 @@ function ping(): void {
   if (unanswered !== null) unanswered += 1
 }
 
-/** A request was lost. From here on pings must be answered, also by a server that has never answered one. */
+/** Called when a request got no answer. From now on the server must answer pings, even if it has never done so. */
 function doubt(): void {
-  // Requests get lost in groups, and one ping asks for them all.
+  // Several requests often get lost together. One ping is enough to check the connection.
   if (!unanswered) {
     unanswered = 0
     ping()
   }
 }
 
-/** Leaves a connection on which the server says nothing, and makes a new one. */
+/** Replaces a connection on which the server is silent by a new one. */
 function giveUp(): void {
   report({ state: 'error' })
   const silent = current
-  // Forgotten first: on a dead line the socket's own close event can take minutes to come.
+  // Comes before `close`, so that nothing waits for the socket's `close` event: on a dead line, it may take minutes.
   tearDown()
   silent?.close()
   scheduleReconnect()
@@ -196,19 +196,19 @@ export function closeSocket(): void {
   state.value = 'idle'
 }
 
-/** Sends and waits for the server's reply; fails with a `SocketError`. */
+/** Sends a request and returns the server's reply. Rejects with a `SocketError`. */
 export async function socketRequest<T = unknown>(type: ClientMessageType, payload: object): Promise<T> {
   if (!socketReady.value || current?.readyState !== WebSocket.OPEN)
     throw new SocketError('offline', '连接不可用')
   return (await pending.add(send(type, payload))) as T
 }
 
-/** Sends without expecting a reply; without an open connection the message is dropped. */
+/** Sends a message without waiting for a reply. Without an open connection, the message is dropped. */
 export function socketSend(type: ClientMessageType, payload: object): void {
   send(type, payload)
 }
 
-/** Hears every frame but replies, in the order of arrival; returns what ends that. */
+/** Calls the listener for every frame except replies, in the order of arrival. Returns a function that ends this. */
 export function onSocketMessage(listener: (frame: ServerFrame) => void): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)

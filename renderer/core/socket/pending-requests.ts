@@ -38,7 +38,7 @@ export class PendingRequests {
     })
   }
 
-  /** When the request was sent; nothing when none of that id waits. */
+  /** Returns when the request was sent. Undefined if no request with this id is waiting. */
   since(id: string): number | undefined {
     return this.waiting.get(id)?.since
   }

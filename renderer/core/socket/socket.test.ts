@@ -106,7 +106,7 @@ test('reconnects ever more slowly until the server welcomes it', () => {
 
 describe('a server that falls silent is left for a new connection', () => {
   beforeEach(() => {
-    // A dead line never tells that it was closed.
+    // On a dead line, the socket never fires its `close` event.
     vi.spyOn(FakeSocket.prototype, 'close').mockImplementation(() => {})
     return () => void vi.restoreAllMocks()
   })

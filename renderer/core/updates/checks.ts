@@ -12,11 +12,11 @@ import {
 } from './state'
 
 const PERIOD_MS = 600_000
-/** Spreads the clients that started together. */
+/** Each check is shifted by up to this time, so that clients that started together don't all check at once. */
 const SPREAD_MS = 60_000
 const SILENT_SPACING_MS = 300_000
 
-/** A silent check never interrupts the user; a manual one always answers. */
+/** A 'silent' check never interrupts the user. A 'manual' check always gives the user an answer. */
 type Source = 'manual' | 'startup' | 'silent'
 
 interface Check {
@@ -31,8 +31,8 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let stops: (() => void)[] | null = null
 
 /**
- * Asks for the latest release, of another channel than the stored one if given. Null when the check failed or another
- * one took its place. Whoever asks while the same check runs joins it.
+ * Requests the latest release, of `channel` or else of the user's channel. Returns null if the check was skipped, has
+ * failed or was replaced by another one. If the same check is already running, returns its result.
  */
 export function checkForUpdate(source: Source = 'manual', channel?: string): Promise<ClientRelease | null> {
   if (running && running.channel === channel) {
@@ -40,7 +40,7 @@ export function checkForUpdate(source: Source = 'manual', channel?: string): Pro
     return running.done
   }
   const sinceLast = Date.now() - lastStart
-  // Below 0 the user has put the clock back, which must not silence the checks for as long.
+  // A negative `sinceLast` means that the clock was set back. That must not stop the checks for as long.
   if (source === 'silent' && (running || (sinceLast >= 0 && sinceLast < SILENT_SPACING_MS))) {
     return Promise.resolve(null)
   }
@@ -110,7 +110,7 @@ function followUpdater(): () => void {
   return stop
 }
 
-/** Checks now, from time to time, and whenever the user comes back to the client. */
+/** Checks for an update now, about every ten minutes, and whenever the user comes back to the client. */
 export function startUpdateChecks(userId: () => number | undefined): void {
   if (stops) return
   window.addEventListener('focus', checkSilently)

@@ -1,4 +1,4 @@
-/** When this client asks for a newer one, what it found, and how the new one gets onto the machine. */
+/** Checks for a newer version of this client, downloads it and installs it. */
 export { checkForUpdate, startUpdateChecks, stopUpdateChecks } from './checks'
 export { downloadUpdate, installUpdate, openInstallerDownload, quitApp } from './install'
 export type { ClientRelease } from './release'

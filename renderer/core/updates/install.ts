@@ -4,7 +4,7 @@ import { canAutoUpdate, finding, updaterState, updateInstallerArtifact } from '.
 
 let download: Promise<void> | null = null
 
-/** Fetches the new version in the background. Where that can't be done or fails, the browser fetches its installer. */
+/** Downloads the new version in the background. If this can't be done, the browser downloads its installer. */
 export function downloadUpdate(): Promise<void> {
   // A second click would get the state of the running download and take that for a failure.
   download ??= fetchUpdate().finally(() => (download = null))
@@ -23,12 +23,12 @@ async function fetchUpdate(): Promise<void> {
 
 export async function openInstallerDownload(): Promise<void> {
   const address = updateInstallerArtifact.value?.download_url
-  // The public site has only the first edition's installers.
+  // The public site has installers for the first edition of the client only.
   if (!address && finding.value?.machine.variant === 'wandertuft')
     throw new Error('此版本尚无匹配的 Wandertuft 安装包，请从后台客户端版本页面获取')
   await bridge().app.openExternal(address || siteLinks.download)
 }
 
-/** The client restarts into the downloaded version. */
+/** Restarts the client with the downloaded version. */
 export const installUpdate = () => bridge().update.install()
 export const quitApp = () => bridge().app.quit()

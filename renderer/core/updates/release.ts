@@ -5,18 +5,18 @@ interface ReleaseArtifact {
   platform: string
   arch: string
   kind: string
-  /** The client can install this one by itself. */
+  /** Whether the client can install this artifact itself. */
   auto_update: boolean
   download_url: string
-  /** Missing or 0 when the server doesn't know it. */
+  /** Missing or 0 if the server doesn't know the size. */
   size_bytes?: number
 }
 
 export interface ClientRelease {
   update_available: boolean
-  /** The running version must be replaced. */
+  /** Whether the running version must be replaced. */
   mandatory: boolean
-  /** The running version is outdated. */
+  /** Whether the running version is outdated. */
   deprecated: boolean
   message: string
   /** `notes` is Markdown. */
@@ -47,7 +47,7 @@ function readRelease(reply: unknown, variant: string): ClientRelease {
   }
 }
 
-/** What the server says about newer versions of this client. */
+/** Asks the server for the latest release of this client. `override` replaces the user's channel. */
 export async function fetchLatestRelease(override?: string): Promise<ClientRelease> {
   const { version, platform, arch, updateChannel, variant, deviceId } = await bridge().app.info()
   const channel = override ?? updateChannel
@@ -60,11 +60,11 @@ const platforms: Record<string, string> = { win32: 'windows', darwin: 'macos' }
 export interface Machine {
   platform: string
   arch: string
-  /** The client's edition. */
+  /** The client's edition, such as 'offline'. */
   variant: string
 }
 
-/** This machine in the words of the release's artifacts. */
+/** Describes this machine with the names that release artifacts use. */
 export const machineOf = ({ platform, arch, variant }: Machine): Machine => ({
   platform: platforms[platform] ?? 'linux',
   arch: arch === 'arm64' ? 'arm64' : 'x64',
@@ -74,7 +74,7 @@ export const machineOf = ({ platform, arch, variant }: Machine): Machine => ({
 const isFor = (artifact: ReleaseArtifact, { platform, arch }: Machine) =>
   artifact.platform === platform && artifact.arch === arch
 
-/** The installer for this machine, else one for the same system. */
+/** Returns the installer for this machine, else one for the same system, else null. */
 export function installerFor({ latest }: ClientRelease, machine: Machine): ReleaseArtifact | null {
   const installers = latest?.artifacts.filter(
     ({ kind, platform }) => kind === 'installer' && platform === machine.platform,

@@ -2,13 +2,13 @@ import { computed, ref, shallowRef } from 'vue'
 import type { UpdateState } from '../../../bridge'
 import { installerFor, installsItself, type ClientRelease, type Machine } from './release'
 
-/** What the last completed check found, with what it takes to judge it. */
+/** The result of the last completed check, with the data that is needed to judge it. */
 interface Finding {
   release: ClientRelease
   machine: Machine
-  /** The version that the user doesn't want to be asked about. */
+  /** The version that the user has chosen to skip. */
   skippedVersion: string | null
-  /** Asked of the internal channel by a client that follows another one. */
+  /** Whether the release is from the internal channel although the client follows another channel. */
   useInternalFeed: boolean
 }
 
@@ -16,7 +16,7 @@ export const finding = shallowRef<Finding | null>(null)
 
 export const updateChecking = ref(false)
 export const updateCheckError = ref<string | null>(null)
-/** What the main process says of its download. */
+/** The state of the main process's download, as last reported. */
 export const updaterState = shallowRef<UpdateState | null>(null)
 /** Whether the update notice is shown. */
 export const updateDialogOpen = ref(false)
@@ -24,7 +24,7 @@ export const updateDialogOpen = ref(false)
 export const updateRelease = computed(() => finding.value?.release ?? null)
 export const updateMandatory = computed(() => updateRelease.value?.mandatory === true)
 
-/** A newer version wants to be offered. */
+/** Whether a newer version should be offered to the user. */
 export const updateAvailable = computed(() => {
   if (!finding.value) return false
   const { release, skippedVersion } = finding.value
@@ -36,7 +36,7 @@ export const updateInstallerArtifact = computed(
   () => finding.value && installerFor(finding.value.release, finding.value.machine),
 )
 
-/** The client can fetch and install the release itself. */
+/** Whether the client can download and install the release itself. */
 export const canAutoUpdate = computed(
   () =>
     finding.value !== null &&

@@ -29,7 +29,7 @@ let machine: {
   downloadInternal: ReturnType<typeof vi.fn>
   openExternal: ReturnType<typeof vi.fn>
 }
-/** What the main process pushes, by the name of its subscription. */
+/** The listeners for pushes of the main process, by the name of their subscription. */
 let pushes: Record<string, (value?: unknown) => void>
 
 beforeEach(async () => {
@@ -180,7 +180,7 @@ test.each([
   answer = { ...newer, latest: { ...newer.latest, artifacts } }
   machine.download.mockResolvedValue({ status: downloaded })
   await updates.checkForUpdate()
-  // Two clicks are one download.
+  // Two clicks must start only one download.
   await Promise.all([updates.downloadUpdate(), updates.downloadUpdate()])
   expect(machine.download).toHaveBeenCalledTimes(downloaded ? 1 : 0)
   expect(machine.openExternal.mock.calls).toEqual(opened ? [[opened]] : [])

@@ -20,7 +20,7 @@ function peerFinding({ state, helper }: DeepDiagnosticsReport): Finding {
   return Number(passed) > 0 ? outcomes.pass : { text: '没有结果', tone: 'idle' }
 }
 
-/** A run in a few words, for those who don't read its record. */
+/** Summarizes a run in a few words, for users who don't read the full report. */
 export function deepFindings(report: DeepDiagnosticsReport): Finding[] {
   const checks = report.checks.map(({ layer, status }) => {
     const { text, tone } = outcomes[status]

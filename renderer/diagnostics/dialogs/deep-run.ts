@@ -6,16 +6,16 @@ import { failureText } from '../../ui'
 
 const POLL_MS = 500
 
-/** The closer look that goes with a report: at the platform, and at one teammate when the user is in a room. */
+/** Runs the deep diagnostics for a report. They test the platform and, in a room, the connection to one teammate. */
 export function useDeepRun(tell: (error: string) => void) {
   const { app, overlay } = bridge()
   const report = shallowRef<DeepDiagnosticsReport | null>(null)
   const running = ref(false)
   const capture = ref(false)
-  /** Virtual addresses of the teammates whose network is reached. */
+  /** The virtual addresses of the teammates in the room's network. */
   const peers = shallowRef<string[]>([])
   const peer = ref('')
-  /** Both sides of a test give the same, so that the support finds both reports. */
+  /** Both sides of a test enter the same id, so that the support finds both reports. */
   const sharedTestId = ref('')
   const dialog = useLatest().begin()
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -60,7 +60,7 @@ export function useDeepRun(tell: (error: string) => void) {
         ...(peer.value && { peerIp: peer.value }),
         ...(id && { sharedTestId: id }),
       })
-      // The dialog was closed meanwhile, and with it the button that stops the run.
+      // The dialog was closed meanwhile, so the user has no button any more that stops the run.
       if (dialog.aborted) return void end(next)
       sharedTestId.value = next.shared_test_id
       show(next)

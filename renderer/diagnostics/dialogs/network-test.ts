@@ -10,7 +10,7 @@ const isActive = ({ state }: NetworkTestReport) => state === 'running' || state 
 const isUnderWay = (report: NetworkTestReport) =>
   isActive(report) || report.state === 'uploading' || report.upload.retries
 
-/** This page's network test: the last one when there is one, then those that the user starts here. */
+/** Shows the last network test, if there is one, and then those that the user starts here. */
 export function useNetworkTest() {
   const { app } = bridge()
   const report = shallowRef<NetworkTestReport | null>(null)
@@ -39,14 +39,14 @@ export function useNetworkTest() {
     }
   }
 
-  /** Nothing else can be asked for until the main process has answered. */
+  /** Gets a report from the main process and shows it. Until then, `busy` is true and nothing else can be started. */
   async function load(ask: () => Promise<NetworkTestReport | null>) {
     loading.value = true
     error.value = ''
     try {
       const next = await ask()
       if (!dialog.aborted) return show(next)
-      // The dialog was closed meanwhile, and with it the button that stops the test.
+      // The dialog was closed meanwhile, so the user has no button any more that stops the test.
       if (next && isActive(next)) void end(next)
     } catch (failure) {
       error.value = failureText(failure, '联网测试暂不可用')
@@ -63,14 +63,14 @@ export function useNetworkTest() {
     if (!report.value) return
     try {
       await app.cancelNetworkTest(report.value.id)
-      // So it is by now, although the next reading is still to come.
+      // The test is already stopping, although only the next poll will report that.
       if (report.value?.state === 'running') report.value = { ...report.value, state: 'stopping' }
     } catch (failure) {
       error.value = failureText(failure, '联网测试暂不可用')
     }
   }
 
-  /** For when it has been sent in vain as often as it sends itself. */
+  /** Uploads the result again, after all automatic tries have failed. */
   async function upload() {
     if (!report.value) return
     const sent = app.uploadNetworkTest(report.value.id)

@@ -9,14 +9,14 @@ const untold = () => ({
   gameName: '',
   gameVersion: '',
   discoveryMethod: 'unknown' as NonNullable<ProblemContext['discoveryMethod']>,
-  /** As the field has it: local time without a zone. */
+  /** The value of the input field: local time without a time zone. */
   occurredAt: '',
   steps: '',
   relatedSoftware: false,
 })
 export type ProblemForm = ReturnType<typeof untold>
 
-/** A diagnostic report with what the user says about the problem. */
+/** Uploads a diagnostic report with what the user says about the problem. */
 export function useReportUpload() {
   const description = ref('')
   const problem = reactive(untold())

@@ -5,7 +5,7 @@ const busyServer = '测试服务器暂不可用，与你的网络无关。请稍
 const taken = '网络端口或地址已被占用。请退出其他虚拟网络软件和加速器后重新检测。'
 const blockedWay = '连不上中继服务器。请检查防火墙和代理设置，或换用手机热点后重新检测。'
 
-/** By the code with which a stage ended. */
+/** Advice by the code with which a stage has ended. */
 const byCode: Record<string, string> = {
   network_test_unconfigured: busyServer,
   network_test_no_entry: busyServer,
@@ -30,7 +30,7 @@ const byCode: Record<string, string> = {
   connector_prepare_failed: blockedWay,
 }
 
-/** For every other trouble of a stage: what ended it, and what only limits it. */
+/** Other advice by stage: `limited` for a warning, `failed` for a failure whose code isn't listed above. */
 const byStage: Record<NetworkTestStageKey, { failed: string; limited?: string }> = {
   environment: { failed: `缺少组网组件，可能已被安全软件删除。${repair}` },
   platform: {
@@ -49,12 +49,12 @@ const byStage: Record<NetworkTestStageKey, { failed: string; limited?: string }>
   cleanup: { failed: '', limited: '测试连接没有完全清理。如果随后无法进入房间，请重启客户端。' },
 }
 
-/** What a stage's trouble means for the user, and what helps; empty where there is none. */
+/** Returns what a stage's problem means for the user, and what helps. Empty if there is no problem. */
 export function stageAdvice({ key, status, code = '' }: NetworkTestStage): string {
   if (status === 'warn') return byStage[key].limited ?? ''
   if (status !== 'fail' && status !== 'unavailable') return ''
   if (Object.hasOwn(byCode, code)) return byCode[code]!
-  // Only a failure says something of the machine; what couldn't be looked at may be fine.
+  // An 'unavailable' stage couldn't be tested. This doesn't mean that something is wrong with the machine.
   if (status === 'unavailable' && (key === 'environment' || key === 'packets'))
     return '这一项没有完成，不代表网络有问题。可以重新检测。'
   return byStage[key].failed

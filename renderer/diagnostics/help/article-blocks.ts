@@ -1,9 +1,9 @@
 type ArticleBlock = { items: string[] } | { text: string }
 
-/** After a digit the point may belong to a number: "1.20 版" is no first item. */
+/** The mark of a list item. A point before a digit belongs to a number: "1.20 版" isn't a first item. */
 const marker = /^(?:[-*]|\d+(?:、|\.(?!\d)))\s*/
 
-/** The paragraphs and lists of an article's plain text. */
+/** Splits an article's plain text into paragraphs and lists. */
 export function helpArticleBlocks(body: string): ArticleBlock[] {
   return body.split(/(?:\r?\n){2,}/).flatMap((block): ArticleBlock[] => {
     const lines = block

@@ -5,7 +5,7 @@ import type { Operations } from './operations'
 
 const SEARCH_DELAY_MS = 250
 
-/** Searching the help articles, and the one that is being read. */
+/** The search in the help articles, and the article that is open. */
 export function useArticles({ useOpening }: Operations) {
   const workspace = useWorkspace()
 
@@ -27,7 +27,7 @@ export function useArticles({ useOpening }: Operations) {
 
   return reactive({
     search: reactive(search),
-    /** No answer yet to what stands in the field. */
+    /** Whether the answer for the present keyword is still to come. */
     searching: computed(() => search.loading.value || searched.value !== workspace.supportKeyword),
     article: reactive(article),
     ...useOpening(

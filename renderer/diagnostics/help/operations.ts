@@ -1,7 +1,7 @@
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { failureText } from '../../ui'
 
-/** What the user does on the help page. Why the last of it failed stands above all tabs. */
+/** Runs the user's actions on the help page. The message of the last failure is shown above all tabs. */
 export function useOperations() {
   const failure = ref('')
   const fail = (error: unknown) => (failure.value = failureText(error, '操作失败'))
@@ -11,7 +11,7 @@ export function useOperations() {
     await work().catch(fail)
   }
 
-  /** Shows what was pressed last, once it has loaded. Whoever leaves the page before that has opened nothing. */
+  /** Loads the entry that was pressed last and then shows it, unless the user has left the page meanwhile. */
   function useOpening<Id extends string | number>(
     load: (id: Id) => Promise<unknown>,
     show: (id: Id) => void,

@@ -4,7 +4,7 @@ import type { RepairProgressEvent, RepairResult } from '../../../bridge'
 import HelperRepairDialog from './HelperRepairDialog.vue'
 import HelperRepairPanel from './HelperRepairPanel.vue'
 
-/** The machine's side: it reports steps and, when the test says so, ends the run. */
+/** The main process's side of a repair: `report` sends a step, and `end` ends the run. */
 let report: (event: RepairProgressEvent) => void
 let end: { resolve: (result: RepairResult) => void; reject: (error: Error) => void }
 const repairHelper = vi.fn(() => new Promise<RepairResult>((resolve, reject) => (end = { resolve, reject })))

@@ -8,7 +8,7 @@ import {
 import { bridge } from '../../core/bridge'
 
 export interface RepairStep extends Omit<RepairProgressEvent, 'state'> {
-  /** The last two only come once the run is over, for steps whose end nobody reported. */
+  /** 'cancelled' and 'unconfirmed' are only set after the run, for steps whose end was never reported. */
   state: RepairProgressEvent['state'] | 'cancelled' | 'unconfirmed'
 }
 
@@ -18,14 +18,14 @@ function stateAfterRun(stage: RepairStep['stage'], result: RepairResult): Repair
   return !result.ok && result.stage === stage ? 'failed' : 'unconfirmed'
 }
 
-/** Repairs the helper service at once, and again when asked to. */
+/** Repairs the helper service at once, and again at each call of `run`. */
 export function useRepairRun(
   source: () => RepairOrigin,
   onFinished: (result: RepairResult, steps: RepairStep[]) => void,
 ) {
   const busy = ref(false)
   const result = shallowRef<RepairResult | null>(null)
-  // Replaced, never changed in place: listeners keep a list of their own, plain enough to send on.
+  // The array is always replaced, never changed: listeners keep it, and may send it through the bridge.
   const steps = shallowRef<RepairStep[]>([])
   let operationId: string | null = null
 

@@ -16,21 +16,21 @@ const empty = () => ({
   tags: [] as string[],
   withDiagnostics: false,
   submitting: false,
-  /** The tickets before the first try. One that the server makes after that try was given up is this draft's. */
+  /** The tickets before the first try to send. A newer ticket with this subject is this draft, which did arrive. */
   before: null as SupportTicketSummary[] | null,
 })
-/** Outlives the page: an invitation, a link or a room that opens may lead away from a half-written ticket. */
+/** Kept when the page closes: an invitation, a link or a room may lead the user away from a half-written ticket. */
 const draft = accountState(empty)
 
 const needsDiagnostics = (category = '') => category === 'login' || category === 'network'
 
-/** A new ticket. */
+/** The form for a new ticket. */
 export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets, { attempt }: Operations) {
   const workspace = useWorkspace()
   const scope = getCurrentScope()
   const categories = useResource('support-categories', [])
 
-  /** The first one until the user chooses. */
+  /** The chosen category. Until the user has chosen one, the first category. */
   const category = computed(
     () => categories.data.value.find(({ code }) => code === draft.value.category) ?? categories.data.value[0],
   )
@@ -70,13 +70,13 @@ export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets
       }
       sent.before ??= tickets.list.data
       const { id } = await api.playerCreateTicket(ticket, sent.before)
-      // Another account has a draft of its own.
+      // If the account has changed, `draft` belongs to the new account.
       if (draft.value !== sent) return
       draft.value = empty()
-      // Whoever has left the page or turned to another tab meanwhile isn't led anywhere.
+      // If the user has left the page or this tab meanwhile, the new ticket isn't opened.
       if (!scope?.active || workspace.supportTab !== 'new') return
       workspace.supportTab = 'mine'
-      // An older ticket must not stand there while the new one loads.
+      // An older ticket must not be shown while the new one loads.
       workspace.supportTicket = 0
       void tickets.open(id)
     })

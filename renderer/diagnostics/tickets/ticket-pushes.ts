@@ -5,7 +5,7 @@ type Listener = (push: TicketPush) => void
 
 const listeners = new Set<Listener>()
 
-/** Hears every push about support tickets; returns what ends that. */
+/** Calls the listener for every push about support tickets. Returns a function that ends this. */
 export function onTicketPush(listener: Listener): () => void {
   listeners.add(listener)
   return () => void listeners.delete(listener)

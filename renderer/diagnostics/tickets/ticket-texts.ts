@@ -1,7 +1,7 @@
 import type { SupportTicketMessage, SupportTicketStatus } from '@vostrala/api/records/support'
 import type { Tone } from '../../ui'
 
-/** The server may come to know others, which are shown without a word. */
+/** The server may later send other statuses. These are shown without a label. */
 export const ticketStatuses: Partial<Record<SupportTicketStatus, { label: string; tone: Tone }>> = {
   new: { label: '已提交', tone: 'info' },
   open: { label: '处理中', tone: 'info' },
@@ -10,7 +10,7 @@ export const ticketStatuses: Partial<Record<SupportTicketStatus, { label: string
   closed: { label: '已结束', tone: 'idle' },
 }
 
-/** What the server did or was told to do, in words. */
+/** Returns the text of a system message, which says what has happened to the ticket. */
 export function ticketSystemText(payload: SupportTicketMessage['payload']) {
   const days = payload?.days ?? 7
   switch (payload?.kind) {

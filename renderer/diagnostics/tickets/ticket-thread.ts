@@ -8,17 +8,17 @@ import type { Tickets } from './tickets'
 const untouched = () => ({ reply: '', rating: { score: 5, solved: true, reason: '' } })
 export type TicketDraft = ReturnType<typeof untouched>
 
-/** Outlives the page, as a new ticket's draft does. */
+/** Kept when the page closes, like the draft of a new ticket. */
 const typed = accountState(() => ({
   sending: null as keyof TicketDraft | null,
-  /** By ticket: what was meant for one must not go to another. */
+  /** The drafts by ticket id, so that no text is sent to the wrong ticket. */
   drafts: {} as Record<number, TicketDraft>,
 }))
 
-/** What the user says to the open ticket: further messages, and how well it was handled. */
+/** The user's replies to the open ticket, and the rating of how the ticket was handled. */
 export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
   const thanks = shallowRef({ ticketId: 0, text: '' })
-  /** The copy of the ticket for which the user didn't want to rate; the next one asks again. */
+  /** The version of the ticket that the user didn't want to rate. For a newer version, the user is asked again. */
   const skipped = shallowRef<SupportTicket | null>(null)
 
   const thanksText = computed(() =>
@@ -58,7 +58,7 @@ export function useTicketThread(tickets: Tickets, { attempt }: Operations) {
       if (!body) return
       await send('reply', async () => {
         await api.playerReplyTicket(ticketId, body, tickets.ticket.data?.messages ?? [])
-        // Who has gone on typing keeps what is new.
+        // Removes only the text that was sent. The user may have typed more meanwhile.
         if (draft.reply.startsWith(reply)) draft.reply = draft.reply.slice(reply.length)
       })
     },

@@ -6,13 +6,13 @@ import { failureText } from '../../ui'
 import type { Operations } from '../help/operations'
 import { onTicketPush } from './ticket-pushes'
 
-/** The user's tickets and the one that is open, kept up to date while the page is. */
+/** The user's tickets and the one that is open, kept up to date while the page is open. */
 export function useTickets({ useOpening }: Operations) {
   const workspace = useWorkspace()
 
   const reload = (withTicket = true) =>
     refreshResources(withTicket ? ['support-ticket-list', 'support-ticket'] : ['support-ticket-list'])
-  // What was answered while the page was closed has reached nobody here, so no cached copy may pass for fresh.
+  // Pushes were missed while the page was closed, so no cached answer may count as up to date.
   void reload()
 
   const list = useResource('support-ticket-list', [])
@@ -26,7 +26,7 @@ export function useTickets({ useOpening }: Operations) {
 
   onScopeDispose(
     onTicketPush(({ ticket_id: id }) => {
-      // One that is being opened may have been read from the server just before the push.
+      // The answer for a ticket that is being opened may be older than this push.
       void reload(id === workspace.supportTicket || id === opening.value)
     }),
   )
@@ -38,7 +38,7 @@ export function useTickets({ useOpening }: Operations) {
     opening,
     open,
     reload,
-    /** Why what is shown may be old. A list that never came says so in its own place. */
+    /** Why the shown data may be outdated. If the list has never loaded, its own place says so instead. */
     reloadFailure: computed(() => {
       const error = (list.data.value && list.error.value) || ticket.error.value
       return error && failureText(error, '操作失败')

@@ -12,7 +12,7 @@ function dayLabel(day: number, now: number): string {
   return `${date.getMonth() + 1}/${date.getDate()}`
 }
 
-/** By start; the first gathering of each day carries its name. */
+/** Sorts gatherings by start time. `day` names the day for the first gathering of each day, and is empty for others. */
 export function timeline(gatherings: readonly ClubGathering[], now = Date.now()) {
   const sorted = gatherings
     .map((gathering) => ({ gathering, start: Date.parse(gathering.starts_at) }))

@@ -3,8 +3,8 @@ import { horizontalWheel } from '../../../ui'
 import { useTurning } from '../../turning'
 
 /**
- * The carousel's hand: by itself, by wheel, by finger. It lives as long as its slides: whoever shows others starts
- * anew, so that neither a drag nor the inertia of a wheel reaches them.
+ * Turns the slides of a carousel: automatically, by wheel and by finger. Call it again for other slides, so that they
+ * aren't turned by a swipe or by the inertia of a wheel that began before.
  */
 export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, count: number) {
   const index = ref(0)
@@ -25,11 +25,11 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
     () => index.value,
     () => count < 2 || hovered.value || focused.value,
   )
-  // The pointer that rests on slides which have just been replaced doesn't enter again.
+  // If new slides appear under a resting pointer, `pointerenter` doesn't fire.
   onMounted(() => (hovered.value = root.value?.matches(':hover') ?? false))
 
   function onWheel(event: WheelEvent) {
-    // The page is already scrolling, and goes on when the slides come under the pointer.
+    // This event can't be cancelled: the page was already scrolling when the slides came under the pointer.
     if (!event.cancelable) return
     const sideways = Math.abs(event.deltaX) > Math.abs(event.deltaY)
     const { ctrlKey, deltaMode } = event
@@ -40,7 +40,7 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
       sideways ? width : height,
     )
     const next = index.value + step.direction
-    // Past the last slide a vertical wheel moves the page: turned round and round, the slides would hold it for ever.
+    // Beyond the first or last slide, a vertical wheel scrolls the page. If the slides started over, it never would.
     if (!sideways && (next < 0 || next >= count)) return
     if (step.handled) event.preventDefault()
     if (step.direction) show(next)

@@ -10,7 +10,7 @@ import { useWorkspace } from '../../../core/workspace'
 
 export type ClubPage = ReturnType<typeof useClubPage>
 
-/** What all subjects of the page share: which club it shows, and where the user stands with it. */
+/** The part of the model that the other parts share: the club on the page, and the user's membership in it. */
 export function useClubPage() {
   const route = useRoute()
   const router = useRouter()
@@ -18,14 +18,14 @@ export function useClubPage() {
   const { selectedClub } = storeToRefs(useWorkspace())
 
   const listing = useResource('clubs', [])
-  /** The user's own clubs first. */
+  /** All clubs, the user's own first. */
   const railClubs = computed(() => {
     const mine = new Set(myClubs.value.map(({ club_id }) => club_id))
     return listing.data.value.toSorted((one, other) => Number(mine.has(other.id)) - Number(mine.has(one.id)))
   })
 
   const clubId = computed<number>((last) => {
-    // The route moves on before the page is gone, and the page must not turn to another club meanwhile.
+    // When the user leaves, the route changes before the page is gone. Until then, the page keeps its club.
     if (route.name !== 'clubs') return last ?? 0
     const asked = Number(route.query.club)
     if (isId(asked)) return asked
@@ -49,14 +49,14 @@ export function useClubPage() {
   const joinedClub = computed(() => myClubs.value.find(({ club_id }) => club_id === clubId.value))
 
   const visits = useLatest()
-  /** Aborted as soon as the same user no longer looks at the same club. */
+  /** A signal that is aborted when another club or another user is shown, or when the page closes. */
   let visit = visits.begin()
   const resets: (() => void)[] = []
   function leave() {
     visit = visits.begin()
     for (const reset of resets) reset()
   }
-  // Synchronous, so that after an `await` the visit alone tells whether club, account and page are still the same.
+  // Synchronous, so that after an `await`, `visit` alone tells whether club, account and page are still the same.
   watch([clubId, accountEpoch, () => session.value?.id], leave, { flush: 'sync' })
   onScopeDispose(leave)
 
@@ -70,13 +70,13 @@ export function useClubPage() {
     detail,
     selected,
     joinedClub,
-    /** Asked when it counts: a membership ends by the clock, which no computed value sees. */
+    /** A function, because a computed value wouldn't notice that the membership has ended in the meantime. */
     membershipActive: () => membershipState(joinedClub.value) === 'active',
     banned: computed(() => Boolean(joinedClub.value?.banned_at)),
-    /** Why the last step failed; the screen shows it as a notice. */
+    /** Why the last action failed, or empty. The screen shows this text as a notice. */
     channelError: ref(''),
     visit: () => visit,
-    /** What was begun at one club, or by one user, must not go on at the next. */
+    /** Registers a function that resets state. It is called when the club or the user changes, or the page closes. */
     onLeave: (reset: () => void) => void resets.push(reset),
   }
 }

@@ -37,7 +37,7 @@ export function useClubConversations(page: ClubPage) {
 
   const contactStewards = () => runService(true, '打开管家会话失败', (isCurrent) => openService(isCurrent))
 
-  /** Gatherings are arranged with the stewards: the user's wish is the first message. */
+  /** The stewards arrange gatherings, so this opens the conversation with them and sends the user's request. */
   const startGathering = () =>
     runService(true, '打开管家会话失败', async (isCurrent) => {
       const id = await openService(isCurrent)
@@ -45,7 +45,7 @@ export function useClubConversations(page: ClubPage) {
     })
 
   return {
-    /** The server puts the card there that does the check-in. */
+    /** Opens the conversation with the stewards. The server adds a card there with which the user checks in. */
     openCheckinConversation: () =>
       runCheckin(true, '打开签到会话失败', (isCurrent) => openService(isCurrent, true)),
     members: {

@@ -10,12 +10,12 @@ import type { ClubsMembers } from './members'
 import { useStep } from './step'
 
 const POLL_MS = 30_000
-/** The machine may sleep or change its clock, so no wait is longer than this. */
+/** The longest timer that is set, because the machine may sleep or change its clock meanwhile. */
 const LONGEST_WAIT_MS = 60_000
 
 const startOf = ({ starts_at }: ClubGathering) => Date.parse(starts_at)
 
-/** The gatherings that haven't started yet; each leaves the list at its own time. */
+/** The gatherings that haven't started yet. Each one is removed from the list when it starts. */
 function useUpcoming(all: () => readonly ClubGathering[]) {
   const now = ref(Date.now())
   const upcoming = computed(() => all().filter((gathering) => startOf(gathering) > now.value))
@@ -53,7 +53,7 @@ export function useClubGatherings(page: ClubPage) {
 
   const { running: gatheringAction, run, outdate } = useStep(page, 0)
   const joined = () => gatherings.data.value.filter(({ joined_by_me }) => joined_by_me).map(({ id }) => id)
-  // A server that was given up on may do it yet.
+  // The server may still complete a request that has timed out. The failure shown for it is then outdated.
   watch(() => joined().join(), outdate)
   const change = (joins: boolean, otherwise: string) => (gatheringId: number) =>
     run(gatheringId, otherwise, () => changeSignUp(clubId.value, gatheringId, joins))

@@ -9,7 +9,7 @@ import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
 import type { MembershipFlow } from './membership'
 
-/** A gift code that was brought along for this club, and the choice of another club for it. */
+/** Redeems a gift code with which the user has come to this club, and lets them choose another club for it. */
 export function useGiftCodes(page: ClubPage, flow: MembershipFlow) {
   const initialRedeemCode = ref<string>()
   const choosingGiftCode = ref<string>()

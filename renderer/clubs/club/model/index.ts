@@ -13,7 +13,7 @@ import { useMembership } from './membership'
 import { useRoomCreation } from './room-creation'
 import { useClubRooms } from './rooms'
 
-/** Everything behind the clubs page. It follows the route from club to club. */
+/** The model of the clubs page. It follows the route from club to club. */
 export function useClubsViewModel() {
   const page = useClubPage()
   const conversations = useClubConversations(page)
@@ -23,7 +23,7 @@ export function useClubsViewModel() {
     checkin: conversations.openCheckinConversation,
   })
 
-  /** The conversation's card does the check-in, for members only. */
+  /** Opens the conversation in which members check in. Other users are offered a membership first. */
   function openCheckin() {
     if (!page.selected.value || page.banned.value || !featureFlags.club_checkins) return
     if (page.membershipActive()) return conversations.openCheckinConversation()

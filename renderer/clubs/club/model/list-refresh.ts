@@ -3,7 +3,7 @@ import { fetchResource, type Resource } from '../../../core/resources'
 import type { ClubPage } from './club-page'
 import { useStep } from './step'
 
-/** The refresh that the user asks for. It tells when it fails, unless that stands in the list's place already. */
+/** The refresh button of a list. A failure is reported, unless it is already shown in place of the list. */
 export function useListRefresh(
   page: ClubPage,
   name: 'club-gatherings' | 'club-rooms',
@@ -16,7 +16,7 @@ export function useListRefresh(
         if (!errorText.value) throw failure
       }),
     )
-  // A later refresh that came by itself has worked.
+  // New data has arrived, so the failure shown for an earlier refresh is outdated.
   watch(data, outdate)
   return { refreshing, refresh }
 }

@@ -1,4 +1,4 @@
 import type { ModelMember } from '../../../teaching/schemas'
 
-/** Names that the page reads of its model. Each subject's share is checked against it, so no other name compiles. */
+/** Members of the page's model. Each part of the model is checked with this type, so that no other name compiles. */
 export type ClubsMembers = Partial<Record<ModelMember<'ClubsView'>, unknown>>

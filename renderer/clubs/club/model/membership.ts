@@ -17,12 +17,13 @@ import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
 
 /*
- * Each way to a membership starts with an intent, and at most one is under way:
- * begin → offer, or first told that the last membership is still on its way → offer, if the user wants one more
- * offer → tickets → paid   where day tickets can be used, as long as the user has some and wants to
- *       ↘ payment → paid
- * paid  → its receipt, which the user closes; or what the membership was wanted for, once the account shows it
- * A membership that comes another way meanwhile leads on as well.
+ * The steps from the user's wish to a membership. Only one `intent` exists at a time.
+ * begin → offer. If the last membership is still on its way, the user is told so first, and may still want the offer.
+ * offer → tickets → paid   if day tickets can be used, and the user has some and wants to use them
+ *       ↘ payment → paid   otherwise
+ * paid  → the receipt, which the user closes. If the membership had another `goal`, the page continues with that goal
+ *         once the account shows the membership.
+ * The page also continues if the user gets the membership in another way meanwhile.
  */
 type Goal = 'subscribe' | 'create-room' | 'checkin'
 
@@ -48,7 +49,7 @@ export function useMembership(
   const ticketReceipt = shallowRef<({ club: Club } & TicketRedemptionResult) | null>(null)
   const closings: (() => void)[] = []
 
-  /** Apart from other failures, whose next one would take its place: the user must not pay again. */
+  /** Tells a user who has paid not to pay again. In `channelError`, the next failure would replace this text. */
   const unseenPurchase = ref('')
   const forgetPurchase = () => void (unseenPurchase.value = '')
   page.onLeave(forgetPurchase)
@@ -70,7 +71,7 @@ export function useMembership(
     return true
   }
 
-  /** Money instead of day tickets. */
+  /** Offers to buy the membership with money instead of day tickets. */
   function rechargeMembership() {
     if (!intent.value) return
     const { club, goal } = intent.value
@@ -100,23 +101,23 @@ export function useMembership(
     },
   )
 
-  /** To what the membership was wanted for; a renewal is wanted for itself. */
+  /** Continues with what the user wanted the membership for. After a plain subscription, nothing follows. */
   function goOn({ club, goal }: MembershipIntent) {
     closeMembership()
     if (goal !== 'subscribe') next[goal](club)
   }
-  // A payment first ends by itself, and then leads on too.
+  // A running payment isn't interrupted. When it has ended, this watcher runs again and continues.
   watch([intent, joinedClub, paymentRunning], ([own, , paying]) => {
     if (own && own.goal !== 'subscribe' && !paying && page.membershipActive()) goOn(own)
   })
 
   async function membershipPaid() {
     const own = intent.value
-    // A renewal ends in its dialog, which is the receipt now. Where the account lags behind it, the page says so.
+    // A plain subscription is done: its dialog shows the receipt. If the account lags behind, the page says so.
     if (!own || own.goal === 'subscribe') return
     try {
-      // Mostly the account shows it by now. Asked again for nothing, a slow server would let the user close the receipt,
-      // and with it what they paid for.
+      // The account mostly shows the membership already. An unnecessary request to a slow server would give the user
+      // time to close the receipt, and the page wouldn't continue with what they paid for.
       if (!page.membershipActive()) await inTime(api.refreshMe())
       if (intent.value !== own) return
       if (!page.membershipActive()) throw new Error('会员权益尚未同步，请刷新后重试原操作')
@@ -138,7 +139,7 @@ export function useMembership(
 
   return {
     want,
-    /** Straight to the payment's dialog, in place of whatever was open. */
+    /** Opens the payment dialog in place of any other. Returns false if the user can't buy a membership here. */
     openPayment(): boolean {
       closeMembership()
       if (!begin('subscribe')) return false

@@ -4,11 +4,11 @@ import { useRoomRealname } from '../../../rooms'
 import type { ClubPage } from './club-page'
 import type { ClubsMembers } from './members'
 
-/** The form for a new room of the club, and the verified name that it needs. */
+/** The form for a new room of the club, and the check of the user's real name that comes before it. */
 export function useRoomCreation(page: ClubPage) {
   const { needsRoomRealname, roomRealnameOpen, requireRoomRealname, closeRoomRealname } = useRoomRealname()
   const creatingClub = shallowRef<Club | null>(null)
-  /** Its membership was bought for a room, and the form waits for the user's name. */
+  /** The club for whose room the user has bought a membership, while their real name isn't verified yet. */
   const waitingClub = shallowRef<Club | null>(null)
 
   function openRoomForm(club: Club): boolean {

@@ -2,11 +2,11 @@ import { shallowRef } from 'vue'
 import { failureText } from '../../../ui'
 import type { ClubPage } from './club-page'
 
-/** An action that runs once at a time. Another club's page finds it free, whatever becomes of the one begun here. */
+/** An action that can't run twice at once. At another club, it can start even if the previous run hasn't ended. */
 export function useStep<Mark>(page: ClubPage, idle: Mark) {
   const running = shallowRef(idle)
   let told = ''
-  /** What was told as failed has happened after all, or belongs to a club that is no longer shown. */
+  /** Removes the message of the last failure: the action has succeeded after all, or another club is shown. */
   function outdate() {
     if (page.channelError.value === told) page.channelError.value = ''
   }

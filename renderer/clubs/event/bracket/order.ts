@@ -1,6 +1,6 @@
 import type { EventBracket, EventMatch } from '@vostrala/api/records/events'
 
-/** In the order in which they are shown; groups follow. */
+/** The brackets in the order in which they are shown. Groups come after them. */
 const brackets = ['main', 'winners', 'losers', 'grand_final', 'consolation']
 const placeOf = (bracket: string) =>
   brackets.includes(bracket) ? brackets.indexOf(bracket) : brackets.length

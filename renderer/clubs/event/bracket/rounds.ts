@@ -6,7 +6,7 @@ export interface Round {
   matches: EventMatch[]
 }
 
-/** Ordered matches, cut into the rounds of each bracket. */
+/** Splits ordered matches into brackets, and each bracket into its rounds. */
 export function bracketRounds(matches: EventMatch[]): Round[][] {
   const tracks: Round[][] = []
   for (const match of matches) {
@@ -19,7 +19,7 @@ export function bracketRounds(matches: EventMatch[]): Round[][] {
   return tracks
 }
 
-/** The round that is being played, else the next; the last when all is over. */
+/** Returns the index of the first round with an unfinished match, or of the last round if all have finished. */
 export function currentRound(rounds: Round[]): number {
   const open = rounds.findIndex(({ matches }) => matches.some(({ status }) => status !== 'finished'))
   return open < 0 ? rounds.length - 1 : open
@@ -33,8 +33,8 @@ const winnersArrive = (round: Round, next: Round, feeders: number) =>
   })
 
 /**
- * How a round leads into the next, as far as its lines may say so: two matches into one, or, among those who have lost
- * once, one into one. Groups play on whoever wins.
+ * Returns which lines connect a round to the next: 'pairs' if two matches lead into one, 'straight' if one leads into
+ * one, as in the losers' bracket. Null if the winners don't advance like that, for example in groups.
  */
 export function leadsOn(round: Round, next: Round | undefined): 'pairs' | 'straight' | null {
   if (!next || round.bracket.startsWith('group:')) return null
@@ -46,7 +46,7 @@ export function leadsOn(round: Round, next: Round | undefined): 'pairs' | 'strai
 
 const commonDivisor = (a: number, b: number): number => (b === 0 ? a : commonDivisor(b, a % b))
 
-/** So many rows that the matches of each round can divide them evenly. */
+/** Returns a number of rows that the matches of each round can share evenly. */
 export const sharedRows = (rounds: Round[]): number =>
   rounds
     .map(({ matches }) => matches.length)

@@ -5,11 +5,11 @@ import type { EventRecord } from './event'
 import type { Members } from './members'
 import type { Teams } from './teams'
 
-/** What the captain writes about the team. */
+/** The team's description, which its captain can edit. */
 export function useTeamAbout({ event }: EventRecord, { myTeam }: Teams, { run }: PageActions) {
   const editingAbout = ref(false)
   const aboutDraft = ref('')
-  // The next team's words start from its own.
+  // After a change of the team, editing must start from the description of the new team.
   watch(
     () => myTeam.value?.id,
     () => (editingAbout.value = false),

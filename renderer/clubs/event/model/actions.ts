@@ -3,12 +3,12 @@ import { failureText } from '../../../ui'
 
 export type PageActions = ReturnType<typeof usePageActions>
 
-/** One action of the page at a time, with one place for its failure. */
+/** Runs one action of the page at a time, and keeps the message of its failure. */
 export function usePageActions() {
   const busy = ref(false)
   const actionError = ref('')
 
-  /** Says whether the action has succeeded. */
+  /** Returns whether the action has succeeded. False if another action is running. */
   async function run(action: () => Promise<unknown>, otherwise: string): Promise<boolean> {
     if (busy.value) return false
     busy.value = true

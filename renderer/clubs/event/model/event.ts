@@ -21,11 +21,11 @@ const signupLabels: Partial<Record<EventPhase, string>> = {
   closed: '报名已经截止',
 }
 
-/** The event itself, and where it stands. */
+/** The event and its current phase. */
 export function useEventRecord(slug: string) {
   const eventQuery = reactive(useResource('event-detail', [slug], { enabled: slug !== '' }))
   const event = computed(() => eventQuery.data)
-  /** Somebody may wait here for the sign-up to open. */
+  /** Keeps the phase up to date: somebody may be waiting on this page for the sign-up to open. */
   const now = useNow()
   const phase = computed(() => (event.value ? eventPhase(event.value, now.value) : 'open'))
 
@@ -35,7 +35,7 @@ export function useEventRecord(slug: string) {
     return `${start ? eventTime(start) : '即日起'} 至 ${end ? eventTime(end) : '活动结束'}`
   })
 
-  // The events page shows next what was looked at here.
+  // The events page then shows the event that was last viewed here.
   watch(
     () => event.value?.id,
     (id) => {

@@ -6,7 +6,7 @@ import { useEventRegistration } from './registration'
 import { useEventCopies } from './sharing'
 import { useEventTeams } from './teams'
 
-/** Everything behind the page of one event. */
+/** The model of an event's page. */
 export function useEventDetailViewModel(slug: string) {
   const actions = usePageActions()
   const record = useEventRecord(slug)

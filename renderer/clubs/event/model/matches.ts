@@ -26,7 +26,7 @@ export function useEventMatches(
 
   const opening = useLatest()
 
-  /** The room, or nothing when the server first wants to hear that the user acts as the club's staff. */
+  /** Creates the room. Returns null if the user must first confirm that they act as the club's staff. */
   async function createMatchRoom(title: string, confirmed: boolean) {
     const { id, game } = event.value!
     const account = accountSignal()
@@ -44,7 +44,7 @@ export function useEventMatches(
         club_staff_confirmed: confirmed,
         mode: 'p2p',
       })
-      // Who has left this page meanwhile finds the way into the room in the title bar.
+      // If the user has left this page meanwhile, they can enter the room from the title bar.
       if (!account.aborted) setActiveRoom(room)
       return room
     } catch (refusal) {

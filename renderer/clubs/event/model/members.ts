@@ -1,4 +1,4 @@
 import type { ModelMember } from '../../../teaching/schemas'
 
-/** What a subject adds to the view's model: some of its members, and nothing else. */
+/** The type of a part of the view's model. It allows only members of that model. */
 export type Members = Partial<Record<ModelMember<'EventDetailView'>, unknown>>

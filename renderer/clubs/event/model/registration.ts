@@ -12,7 +12,7 @@ const registrationTexts: Record<string, string> = {
   no_show: '未出席',
 }
 
-/** The user's place in the event. */
+/** The user's registration for the event. */
 export function useEventRegistration({ event }: EventRecord, { run, actionError }: PageActions) {
   const registrationsQuery = reactive(
     useResource('my-registrations', [], { enabled: () => event.value !== null }),
@@ -24,7 +24,7 @@ export function useEventRegistration({ event }: EventRecord, { run, actionError 
 
   const signingUp = ref(false)
   const creatingTeam = ref(false)
-  // A server that was given up on may do it yet: then neither the form nor the failure holds any more.
+  // The server may still complete a request that has timed out. The open form and the failure are then outdated.
   watch([() => registration.value !== undefined, () => registration.value?.team_id], ([signedUp, teamId]) => {
     if (signedUp) signingUp.value = false
     if (teamId) creatingTeam.value = false

@@ -16,7 +16,7 @@ const defaultTemplate = `【沃斯拉】{活动}
 
 {QQ群信息}`
 
-/** Chat programs take whatever touches a link for a part of it. */
+/** Puts spaces around the link, because chat programs take text that touches a link for a part of it. */
 function setApart(text: string, link: string): string {
   return text.split(link).reduce((before, after) => {
     const lead = /[a-z\d]$/i.test(before) ? ' ' : ''
@@ -25,7 +25,7 @@ function setApart(text: string, link: string): string {
   })
 }
 
-/** The invitation to an event, in the organising club's words if it has any. It always holds the event's link. */
+/** Builds the invitation to an event, from the club's template if it has one. The event's link is always included. */
 export function buildEventShareText(event: Event): string {
   const link = siteLinks.event(event.slug)
   const group = event.qq_group?.trim() ?? ''
@@ -50,7 +50,7 @@ function useEventShare() {
   return { shareCopied, copyEventShare: (event: Event) => copy(buildEventShareText(event)) }
 }
 
-/** What the page puts on the clipboard. */
+/** Copies the address of the event's panel, or the invitation to the event. */
 export function useEventCopies(
   { event }: EventRecord,
   { registration }: Registration,
@@ -76,7 +76,7 @@ export function useEventCopies(
   }
 
   return {
-    /** The panel's address, and none that has come since. */
+    /** Whether the present panel address has been copied. False if the address has changed since. */
     copied: computed(
       () => copiedAddress.value !== '' && copiedAddress.value === registration.value?.panel_url,
     ),

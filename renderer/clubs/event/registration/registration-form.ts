@@ -4,7 +4,7 @@ import { api } from '../../../core/api'
 import { inTime } from '../../../core/request'
 import { failureText } from '../../../ui'
 
-/** What the player wrote when signing up for other events. */
+/** The form's initial values: what the player entered when signing up for other events. */
 const pickRegistrationDefaults = (defaults: RegistrationDefaults | undefined, game: string) => ({
   team_name: defaults?.team_name ?? '',
   game_nickname: defaults?.game_nicknames?.find((entry) => entry.game === game)?.game_nickname ?? '',
@@ -25,7 +25,7 @@ export function useRegistrationForm(event: Event, done: () => void) {
     const known = pickRegistrationDefaults(await api.getRegistrationDefaults(), event.game)
     for (const field of Object.keys(known) as (keyof typeof known)[]) form[field] ||= known[field]
   }
-  // The form is as good without them, so it isn't held up for as long as a request may take.
+  // These values only save typing, so `submit` waits for them no longer than 5 s.
   const prefilled = inTime(prefill(), 5000).catch(() => {})
 
   async function loadTeams() {

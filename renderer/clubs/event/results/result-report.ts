@@ -10,9 +10,9 @@ export interface ResultReportProps {
   matches: EventMatch[]
   /** The user's team. */
   teamId: number | null
-  /** The user's registration is confirmed. */
+  /** Whether the user's registration is confirmed. */
   eligible: boolean
-  /** The event has begun. */
+  /** Whether the event has begun. */
   active: boolean
   load: () => Promise<{ items?: MatchResultEntry[] }>
   submit: (matchId: number, result: MatchResultRequest) => Promise<unknown>
@@ -23,7 +23,7 @@ const LARGEST_PICTURE = 2 * 1024 * 1024
 export const evidenceTypes = ['image/png', 'image/jpeg']
 
 const emptyDraft = () => ({
-  // An emptied number field gives a text.
+  // An emptied number field yields an empty string.
   home: 0 as number | string,
   away: 0 as number | string,
   advancing: '',
@@ -34,9 +34,9 @@ const emptyDraft = () => ({
 const isScore = (score: number | string): score is number =>
   Number.isInteger(score) && Number(score) >= 0 && Number(score) <= LARGEST_SCORE
 
-/** A player's report of how a match ended, and those sent before. */
+/** The form in which a player reports the result of a match, and the reports sent before. */
 export function useResultReport(props: ResultReportProps) {
-  /** Null until the server has told them. */
+  /** Null until they have been loaded. */
   const reports = shallowRef<MatchResultEntry[] | null>(null)
   const loading = ref(false)
   const selection = ref('')
@@ -59,7 +59,7 @@ export function useResultReport(props: ResultReportProps) {
   })
   const selected = computed(() => submittable.value.find(({ id }) => String(id) === selection.value))
 
-  // What was asked before a report went out doesn't know of it.
+  // Drops the answer to an earlier request, which may not contain a report that was sent after it.
   const latest = useLatest()
   async function load() {
     const run = latest.begin()
@@ -76,20 +76,20 @@ export function useResultReport(props: ResultReportProps) {
   }
   void load()
 
-  /** What was filled in for other matches, until the user comes back to them. */
+  /** Unsent entries for other matches. They are restored when the user selects those matches again. */
   const drafts = new Map<string, typeof draft>()
   watch(selection, (now, before) => {
     cancel()
     drafts.set(before, { ...draft })
     Object.assign(draft, drafts.get(now) ?? emptyDraft())
     success.value = ''
-    // What went wrong with one match says nothing of the next; why there is no list still holds.
+    // A failure with one match doesn't concern the next. A failure to load `reports` does, so its message stays.
     if (reports.value) error.value = ''
   })
 
   const isDecided = () =>
     props.matches.some(({ id, status }) => String(id) === selection.value && status === 'finished')
-  // Else the form would go from under the user's hands without a word.
+  // Without this message, the form would disappear while the user fills it in, and nothing would say why.
   watch(isDecided, (decided) => {
     if (decided && !sending.value && !success.value) error.value = '这场比赛已有正式结果，无需再提交。'
   })
@@ -97,7 +97,7 @@ export function useResultReport(props: ResultReportProps) {
   async function pickEvidence({ target }: Event) {
     const input = target as HTMLInputElement
     const file = input.files?.[0]
-    // Else the same file could not be chosen again.
+    // Otherwise choosing the same file again would fire no `change` event.
     input.value = ''
     error.value = ''
     const match = selected.value
@@ -119,8 +119,8 @@ export function useResultReport(props: ResultReportProps) {
   }
 
   /**
-   * After a lost answer the report may be under review all the same. So it may after a refusal: of a first try that was
-   * given up on, and that the server has taken since.
+   * Sends the report. After a failure, the report may still be under review: either the answer was lost, or the server
+   * refuses the report because it has accepted an earlier try that had timed out.
    */
   async function send(matchId: number, result: MatchResultRequest) {
     const hasArrived = () => load().then(() => isUnderReview(matchId))
@@ -154,7 +154,7 @@ export function useResultReport(props: ResultReportProps) {
       success.value = '结果已提交，审核通过后才会更新正式比分和晋级。'
       Object.assign(draft, emptyDraft())
       await load()
-      // The report is in, whether or not the list of them could be read.
+      // The report was accepted, even if the list of reports couldn't be loaded.
       error.value = ''
     } catch (failure) {
       error.value = failureText(failure, '提交失败')
