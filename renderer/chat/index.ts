@@ -17,7 +17,7 @@ export {
 } from './store'
 
 export const SocialView = defineAsyncComponent(async () => {
-  // Asking for its sixty files takes a while: the page beside it, drawn in the same step, comes first.
+  // Loading the 60 files of this view takes a while. Thanks to this delay, the page beside it is drawn first.
   await new Promise((resolve) => setTimeout(resolve))
   return import('./social/SocialView.vue')
 })

@@ -5,7 +5,7 @@ export function isAtClub(router: Router, clubId: number): boolean {
   return name === 'clubs' && query.club === String(clubId)
 }
 
-/** Whether the club's page shows afterwards: a guard may refuse the navigation or lead elsewhere. */
+/** Opens the club's page. Returns false if it isn't shown, because a guard may refuse or redirect the navigation. */
 export async function goToClub(router: Router, clubId: number): Promise<boolean> {
   try {
     if (!isAtClub(router, clubId)) await router.push({ name: 'clubs', query: { club: String(clubId) } })

@@ -1,4 +1,4 @@
-// Not in arriving-membership.ts: the page's frame needs that file, and would take all of this into the first script.
+// The page's frame imports arriving-membership.ts. If this were in there, all of it would be in the first script.
 import { watch } from 'vue'
 import { useAccount } from '../core/data'
 import { refreshMe } from '../core/session'
@@ -9,21 +9,21 @@ import { changePurchases, purchases } from './purchases'
 
 const LOOK_MS = 10_000
 
-/** One was obtained just now. */
+/** Called when the user has just got a membership. `before` is the state that the account still shows. */
 export function expectMembership(before: MembershipSnapshot): void {
   const others = stillArriving().filter(({ clubId }) => clubId !== before.clubId)
   changePurchases({ arriving: [...others, { ...before, since: Date.now() }] })
 }
 
-/** The same for days that the server gave, which names their end. */
+/** Like `expectMembership`, for days that the server has given. Only their end is known, not the state before. */
 export function expectMembershipUntil(clubId: number, end: string): void {
   const accessUntil = new Date(Date.parse(end) - 1).toISOString()
   expectMembership({ clubId, userId: useAccount().currentUser?.id, accessUntil })
 }
 
-/** Asks for the account until it shows them all, or they have taken too long. */
+/** Loads the account again until it shows all new memberships, or until they have taken too long. */
 export function followArrivingMemberships(): void {
-  /** Gone for good: a refund that takes the days back doesn't make them arrive once more. */
+  /** Forgets memberships that have arrived. A refund that takes the days back doesn't make them arrive again. */
   function forgetOthers() {
     const arriving = stillArriving()
     if (arriving.length < purchases.value.arriving.length) changePurchases({ arriving })

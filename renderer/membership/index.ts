@@ -1,4 +1,4 @@
-// The routes import this file. By `unusedIsLeftOut` in vite.config.ts, only what they use joins the first script.
+// The routes import this file. `unusedIsLeftOut` in vite.config.ts keeps what they don't use out of the first script.
 import { defineAsyncComponent } from 'vue'
 
 export { isMembershipArriving } from './arriving-membership'

@@ -14,7 +14,7 @@ export const takeSnapshot = (clubId: number): MembershipSnapshot => ({
   accessUntil: myMembership(clubId)?.access_until,
 })
 
-/** The membership's new end, unless the account still shows the old one. */
+/** Returns the new end of the membership, or undefined if the account still shows the old one. */
 export function extendedUntil(before: MembershipSnapshot): string | undefined {
   const now = takeSnapshot(before.clubId)
   if (now.userId !== before.userId || !now.accessUntil) return

@@ -3,37 +3,37 @@ import { accountState, readAccountPref, useAccount, writeAccountPref } from '../
 import type { MembershipSnapshot } from './membership-snapshot'
 import type { PaymentKind } from './payment/payment-props'
 
-/** An order that can still be paid, or of whose end the user hasn't heard. */
+/** An order that can still be paid, or whose end the user hasn't seen yet. */
 export interface LeftOrder {
   orderNo: string
   kind: PaymentKind
   clubId: number | null
   placedAt: number
-  /** The membership that it extends, as it was then. */
+  /** The membership that the order extends, as it was before the order. */
   before?: MembershipSnapshot
 }
 
-/** A redemption of day tickets that got no answer. The server may have done it: sent anew, it could spend them twice. */
+/** A redemption of day tickets without an answer. It may have worked: a new request could use the tickets twice. */
 export interface LeftRedemption {
   requestId: string
   days: number
-  /** How things stood before it. */
+  /** `balance` and `membership` are from before the redemption. */
   balance: number
   membership: MembershipSnapshot
   since: number
 }
 
-/** What the account has bought on this machine, for as long as its user might pay for it again; over restarts too. */
+/** The account's purchases on this computer, kept over restarts for as long as the user might pay for them again. */
 interface Purchases {
   orders: LeftOrder[]
-  /** The memberships that were just obtained, as the account showed them before; kept until it shows the new end. */
+  /** New memberships, each as the account showed it before. They are removed once the account shows the new end. */
   arriving: (MembershipSnapshot & { since: number })[]
-  /** Of day tickets. */
+  /** The unanswered redemption of day tickets. */
   redemption?: LeftRedemption
 }
 
 const KEY = 'purchases'
-/** Nobody pays an order any more after this, and what was paid before is no news. */
+/** After this time, an order isn't paid any more, and an earlier payment is no longer news. */
 const KEPT_MS = 24 * 3_600_000
 
 const userId = () => useAccount().currentUser?.id
@@ -46,7 +46,7 @@ function load(): Purchases {
     const { orders, arriving, redemption } = stored
     if (isList(orders) && isList(arriving) && (!redemption || redemption.membership)) return stored
   } catch {
-    // What can't be read must not keep the pages that ask for it from opening.
+    // If the stored value can't be read, the pages that need it must open all the same.
   }
   return { orders: [], arriving: [] }
 }
@@ -60,5 +60,5 @@ export function changePurchases(part: Partial<Purchases>): void {
   writeAccountPref(userId(), KEY, JSON.stringify(changed.value))
 }
 
-/** A time to come was noted before the user put the clock back. */
+/** A time in the future also counts as recent: the user may have set the clock back since it was stored. */
 export const isRecent = (time: number, mostMs = KEPT_MS): boolean => Math.abs(Date.now() - time) < mostMs

@@ -18,7 +18,7 @@ export async function pick(club: string) {
   await pass()
 }
 
-/** A proxy's timeout: nobody knows what the server did. */
+/** The timeout of a proxy: it isn't known whether the server has carried out the request. */
 export const lostReply = () => new Response('', { status: 504 })
 
 export const offer = (price_cents: number, list_price_cents = price_cents) => ({
@@ -45,13 +45,13 @@ export function appRouter() {
   return createRouter({ history: createMemoryHistory(), routes })
 }
 
-/** The client is started anew: only what lies on this machine is still known. */
+/** Simulates a restart of the client. Only what is stored on this computer is still known. */
 export async function startAgain(shop: ReturnType<typeof useShop>) {
   await shop.switchAccount()
   useAccount().currentUser = { id: 7 } as never
 }
 
-/** From now on each answer takes its time. */
+/** Delays every answer from now on. */
 export function delayAnswers({ answers }: ReturnType<typeof useShop>, milliseconds = 12_000) {
   for (const [route, answer] of Object.entries(answers)) {
     answers[route] = async (...asked) => {

@@ -1,7 +1,7 @@
 import type { Friend } from '@vostrala/api/records/social'
 import { cachedRef, changeResource } from '../core/resources'
 
-/** The friends as the cache holds them; empty until somebody has asked for them. */
+/** The friends in the query cache. Empty until they have been loaded. */
 export const cachedFriends = cachedRef('friends', [])
 
 export const changeFriend = (userId: number, fields: Partial<Friend>): void =>

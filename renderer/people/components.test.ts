@@ -17,7 +17,7 @@ registerPeopleLookup(lookup)
 const tooltip: Directive<HTMLElement, string> = (element, { value }) => (element.dataset.tip = value)
 const show = (component: Component, props: object, provide = {}) =>
   mount(() => h('div', h(component, props)), { global: { directives: { tooltip }, provide } })
-/** What it says; an avatar draws its initial from an attribute. */
+/** Returns the text that a component shows. An avatar has its initial in an attribute. */
 function read(...shown: Parameters<typeof show>) {
   const view = show(...shown)
   return view.findAll<HTMLElement>('[data-initial]')[0]?.element.dataset.initial ?? view.text()

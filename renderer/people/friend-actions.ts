@@ -13,7 +13,7 @@ export async function refreshFriendsAndRequests(force = false): Promise<void> {
 
 const cachedFriend = (userId: number) => cachedFriends.value.find((friend) => friend.user_id === userId)
 
-/** Shows the new remark and group at once; a failure takes back those that no later change has replaced. */
+/** Shows the new remark and group at once. After a failure the old values return, unless they have changed again. */
 export async function updateFriend(
   userId: number,
   { remark, groupName }: { remark: string; groupName: string | null },

@@ -4,7 +4,7 @@ import { cachedFriends } from './cached-friends'
 import { displayName } from './display-name'
 import { isOnline } from './presence'
 
-/** Those who are online first, then by the name that the user sees. */
+/** The user's friends, sorted by the name that the user sees. Friends who are online come first. */
 export const friendList = computed(() =>
   cachedFriends.value.toSorted(
     (a, b) =>

@@ -1,5 +1,5 @@
-// The first script imports this file. `unusedIsLeftOut` in vite.config.ts keeps out of it what only other scripts use,
-// such as friend-actions.ts; so no module here may do anything by being imported.
+// The first script imports this file. Thanks to `unusedIsLeftOut` in vite.config.ts, it doesn't contain what only other
+// scripts use, such as friend-actions.ts. For this, no module here may have side effects when it is imported.
 export { default as ClubAvatar } from './ClubAvatar.vue'
 export { displayName } from './display-name'
 export {

@@ -13,7 +13,7 @@ const channelsOf = (color: string) =>
     ? [1, 3, 5].map((start) => parseInt(color.slice(start, start + 2), 16))
     : undefined
 
-/** A medal's colour, darkened until it can be read on white; nothing unless it is `#` and six digits. */
+/** Returns a medal's colour, darkened until it is readable on white. Undefined if it isn't `#` and six digits. */
 export function lightInk(color: string): string | undefined {
   let channels = channelsOf(color)
   if (!channels) return undefined

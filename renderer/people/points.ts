@@ -1,13 +1,13 @@
-/** The server counts experience, one for each minute online; users see points, one for an hour of it. */
+/** The server counts experience, 1 for each minute online. Users see points, 1 for each hour. */
 const EXPERIENCE_PER_POINT = 60
 
 export const points = (experience: number): number => Math.floor(experience / EXPERIENCE_PER_POINT)
 
-/** A gain or a loss as text; less than a whole point is 0 either way. */
+/** Returns a gain or a loss in points, as text. Less than a whole point becomes 0. */
 export const pointDelta = (experience: number): string =>
   (Math.trunc(experience / EXPERIENCE_PER_POINT) || 0).toLocaleString('zh-CN')
 
-/** A text that the server wrote in its own terms, in the words that users know. */
+/** Replaces the server's terms in a text by the words that users know. */
 export const pointText = (text: string): string =>
   text
     .replaceAll(/岚霁(?:旧版)?(?=(?:经验|积分|徽章|头衔)同步)/g, '加速器')

@@ -3,7 +3,7 @@ import { usePeople, watchPerson } from '../core/directories'
 import { useTeachingScope } from '../teaching'
 import { knownName } from './display-name'
 
-/** The player whom the calling component shows: a tour's demo person, else the real one, who is then looked up. */
+/** Returns the name and picture of a player, who is looked up if necessary. In a tour, these are a demo person's. */
 export function useShownPerson(id: () => number | null | undefined) {
   const scope = useTeachingScope()
   if (!scope) watchPerson(id)

@@ -8,13 +8,13 @@ interface ImageCacheEntry {
   bytes: number
 }
 
-/** The large pictures that the viewer has shown. Above the bound the least recently viewed go, never the one on screen. */
+/** Caches the viewer's pictures. Above `maxBytes`, the least recently viewed are removed, never the one on screen. */
 export function createImageBlobCache(
   fetchImage: (messageId: number) => Promise<Blob>,
   currentId: () => number | null,
   maxBytes = 64 * 1024 * 1024,
 ) {
-  /** The least recently used first. */
+  /** By message id, the least recently viewed first. */
   const entries = shallowReactive(new Map<number, ImageCacheEntry>())
   const loads = new Map<number, Promise<void>>()
 
@@ -48,7 +48,7 @@ export function createImageBlobCache(
     evict()
   }
 
-  /** Never fails: the entry tells how it went. */
+  /** Loads a picture into its entry. Never rejects: a failure is written to the entry's `error`. */
   function load(id: number): Promise<void> {
     const known = entries.get(id)
     if (known?.url) {

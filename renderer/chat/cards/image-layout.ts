@@ -4,7 +4,7 @@ export interface Size {
 }
 
 const THUMBNAIL_SIDE = 240
-/** Around the picture in the viewer, both sides together. */
+/** The space around the picture in the viewer, both sides together, in px. */
 const MARGIN = 48
 
 const isUsable = (size: Size | null | undefined): size is Size => !!size && size.width > 0 && size.height > 0
@@ -15,7 +15,7 @@ export function thumbnailStyle(size: Size | null | undefined) {
   return { width: `${size.width * scale}px`, aspectRatio: `${size.width} / ${size.height}` }
 }
 
-/** The picture before it is rotated, and the canvas that holds it afterwards. At zoom 1 it fits the viewport. */
+/** Returns the size of the picture before its rotation, and of the canvas around it. At zoom 1 it fits the viewport. */
 export function viewerLayout(size: Size | null | undefined, viewport: Size, zoom: number, rotation: number) {
   const { width, height } = isUsable(size) ? size : { width: 240, height: 180 }
   const [across, down] = rotation % 180 === 0 ? [width, height] : [height, width]

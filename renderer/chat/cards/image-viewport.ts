@@ -3,10 +3,10 @@ import type { Size } from './image-layout'
 
 export const MIN_ZOOM = 0.25
 export const MAX_ZOOM = 8
-/** A press that travels further is a drag, and the click that ends it closes nothing. */
+/** In px. A press that moves the pointer further is a drag, and the click at its end doesn't close the viewer. */
 const CLICK_SLACK = 4
 
-/** Zoom, rotation and panning of what a scrolling element shows. */
+/** Zooms, rotates and pans the picture inside a scrolling element. */
 export function useImageViewport(viewport: Readonly<Ref<HTMLElement | null>>) {
   const size = shallowRef<Size>({ width: 0, height: 0 })
   const zoom = ref(1)
@@ -32,7 +32,7 @@ export function useImageViewport(viewport: Readonly<Ref<HTMLElement | null>>) {
     viewport.value?.scrollTo(0, 0)
   }
 
-  /** What is in the middle stays there; left alone, the picture would grow away to the lower right. */
+  /** Zooms around the middle of the view. Without the scrolling, the picture would grow towards the lower right. */
   async function zoomBy(factor: number) {
     const element = viewport.value
     if (!element) return
@@ -49,7 +49,7 @@ export function useImageViewport(viewport: Readonly<Ref<HTMLElement | null>>) {
       if (event.button !== 0) return
       const { scrollLeft: left, scrollTop: top } = viewport.value!
       drag = { x: event.clientX, y: event.clientY, left, top, moved: false, held: true }
-      // By what was pressed: the click goes to whoever holds the pointer, and must tell the picture from its ground.
+      // If the viewport captured the pointer, it would get the clicks on the picture, too, and close the viewer.
       ;(event.target as Element).setPointerCapture(event.pointerId)
     },
     pointermove({ clientX, clientY }: PointerEvent) {
@@ -65,7 +65,7 @@ export function useImageViewport(viewport: Readonly<Ref<HTMLElement | null>>) {
     },
   }
 
-  /** For a click: whether it is the end of a drag. */
+  /** Called for every click. Returns true if the click is the end of a drag. */
   function endsDrag(): boolean {
     const moved = drag?.moved ?? false
     drag = undefined

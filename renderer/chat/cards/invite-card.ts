@@ -48,7 +48,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     staleTime: Infinity,
     refetchOnReconnect: false,
   })
-  // Until the code has led to a room, nothing below asks again.
+  // `useInviteRoomDetail` only starts once the code has led to a room. A failed look-up of the code is repeated here.
   watch(
     () => seen.value && !resolved.isRetrying.value && isRetryableError(resolved.error.value),
     (unanswered, _before, onCleanup) => {
@@ -62,7 +62,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
 
   const state = computed((): InviteCardState => {
     if (room.value) return stateOf(room.value)
-    // Only the server can say that a room has ended, not a line that carries no answer.
+    // Only the server can say that a room has ended. While it can't be reached, the card shows that it is loading.
     const unknown = resolved.loading.value || isRetryableError(resolved.error.value)
     return !seen.value || (roomId.value ? waiting.value : unknown) ? 'loading' : 'gone'
   })
@@ -70,7 +70,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
   const title = computed(() => room.value?.title || `房间 ${code.value}`.trim())
   const subtitle = computed(() => (room.value?.title ? `房间号 ${code.value}` : ''))
 
-  /** The room to go to, while the user is asked about leaving the one they are in. */
+  /** The room to enter, while a dialog asks the user about leaving the current room. Otherwise null. */
   const switching = shallowRef<SwitchRoomTarget | null>(null)
 
   function visit(page: RouteLocationRaw) {
@@ -84,7 +84,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     else if (canEnterRoom(target.id)) {
       const isOutside = !activeRoom.value && !currentJoinAttempt.value
       const isOnPage = router.currentRoute.value.path === `/room/${target.id}`
-      // Who was kicked may still be on the room's page, and the way to a page that is open leads nowhere.
+      // After a kick, the user may still be on the room's page, and the router ignores a push to the current page.
       if (isOutside && isOnPage && (await router.replace('/lobby'))) return
       visit(roomRoute(target))
     } else switching.value = target

@@ -6,14 +6,14 @@ import { isRetryableError } from '../model'
 
 export const TICK_MS = 5000
 
-/** The live state of a room that somebody was invited to, kept current while enabled. */
+/** Returns the current state of the room that an invite leads to. It is only updated while `enabled`. */
 export function useInviteRoomDetail(
   roomId: MaybeRefOrGetter<number>,
   enabled: MaybeRefOrGetter<boolean> = true,
 ) {
   const account = useAccount()
   const room = cachedRef('invite-room', () => [toValue(roomId)])
-  /** 0 for none: the card isn't looked at, or the room is closed and will stay so. */
+  /** The id of the room to keep up to date. 0 while the card is out of view, and once the room has closed. */
   const watched = computed(() => {
     const id = toValue(roomId)
     const wanted = account.currentUser && toValue(enabled) && room.value?.status !== 'closed'
@@ -21,7 +21,7 @@ export function useInviteRoomDetail(
   })
   const live = useResource('invite-room', () => [watched.value])
 
-  /** No answer yet, but one is still being asked for. A refusal isn't repeated until the card is looked at again. */
+  /** Whether the first answer is still to come. After a refusal, nothing is requested until the card is seen again. */
   const waiting = computed(() => !room.value && (live.loading.value || isRetryableError(live.error.value)))
   const isDue = () => !live.isRetrying.value && (room.value || waiting.value)
   watch(

@@ -1,6 +1,6 @@
 import type { CheckinStatus } from '@vostrala/api/records/clubs'
 
-// Dates here are the calendar's alone: computed in UTC, they are the same in every time zone.
+// These dates have no time of day. They are computed in UTC, so that they are the same in every time zone.
 
 export interface CalendarDay {
   /** YYYY-MM-DD. */
@@ -12,7 +12,7 @@ export interface CalendarDay {
 
 const firstDay = (month: string) => new Date(`${month}-01T00:00:00Z`)
 
-/** How many cells stay empty before the first, in weeks that begin on Sunday. */
+/** How many cells of the calendar stay empty before the first day of the month. Weeks begin on Sunday. */
 export const leadingBlanks = (month: string) => firstDay(month).getUTCDay() || 0
 
 export function monthDays({ days, today }: CheckinStatus, month: string): CalendarDay[] {
@@ -24,11 +24,11 @@ export function monthDays({ days, today }: CheckinStatus, month: string): Calend
   })
 }
 
-/** Days 1 to 7, 8 to 14 and so on: the block that holds today. */
+/** Returns the group of days that contains today. The groups are days 1 to 7, 8 to 14 and so on. */
 export function weekOfToday(status: CheckinStatus): CalendarDay[] {
   const start = Math.floor((Number(status.today.slice(8)) - 1) / 7) * 7
   return monthDays(status, status.today.slice(0, 7)).slice(start, start + 7)
 }
 
-/** Check-in days turn at midnight in China. */
+/** Returns when the next check-in day begins, in ms since 1970. Check-in days begin at midnight in China. */
 export const nextDayStart = (today: string) => Date.parse(`${today}T00:00:00+08:00`) + 86_400_000

@@ -9,7 +9,7 @@ import { useCheckinEligibility } from './eligibility'
 import { checkinProgressOptions, keptProgressOption, nextBoundary } from './progress-options'
 import { useAlarm, useServerClock } from './server-clock'
 
-/** The status and the campaigns, asked for again whenever time alone may have changed them. */
+/** Loads the check-in status and the campaigns. Loads them again whenever passing time may have changed them. */
 function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
   const status = useCheckinStatus(clubId, enabled)
   const campaigns = reactive(useResource('club-campaigns/all', () => [clubId()], { enabled }))
@@ -47,7 +47,7 @@ function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
 
   // Timers don't run while the machine sleeps, so the card is also refreshed when the user comes back to it.
   const refreshIfSeen = () => void (document.hidden || refresh())
-  // The page counts as visible in the tray too; the shell knows better.
+  // `document.hidden` stays false while the window is hidden in the tray, but `windowVisible` is right then, too.
   watch(windowVisible, (shown) => shown && refresh())
   onMounted(() => {
     arm()
@@ -108,7 +108,7 @@ export function useCheckinCard(props: { message: ChatMessage; active: boolean })
   const failed = computed(() => (unsent.value?.status === 'failed' ? unsent.value : undefined))
   const maySend = computed(() => enabled() && !sending.value && eligible.value)
 
-  /** `again`: although today is recorded, so that a campaign that opened since then counts it. */
+  /** `again` sends today's check-in once more, so that a campaign that has opened since then counts it. */
   function checkIn(again = false) {
     if (!maySend.value || !status.data || (status.data.checked_today && !again)) return
     chosenKey.value = shown.value?.key ?? null

@@ -9,8 +9,8 @@ const SHARED_MS = 100
 const justAsked = new Map<string, Promise<unknown>>()
 
 /**
- * Asks again, and never fails. A conversation holds a card for every day, and all of them ask at the same moments:
- * those that name the same `subject` share one request.
+ * Fetches a query again and never rejects. A conversation has one card for every day, and all cards do this at the same
+ * moments. Calls with the same `subject` share one request.
  */
 export function refetchShared(subject: string, query: { refetch: () => Promise<unknown> }): Promise<unknown> {
   const key = `${accountEpoch.value}/${subject}`
@@ -19,7 +19,7 @@ export function refetchShared(subject: string, query: { refetch: () => Promise<u
   const forget = () => void (justAsked.get(key) === asked && justAsked.delete(key))
   const asked: Promise<unknown> = query.refetch().then(forget, forget)
   justAsked.set(key, asked)
-  // A request that stalls must not answer for those who come later.
+  // Later calls must not share a request that hangs.
   setTimeout(forget, SHARED_MS)
   return asked
 }

@@ -15,7 +15,7 @@ export async function press(name: string) {
   await pass()
 }
 
-/** Noon of 30 January in China, before the day's check-in. */
+/** The check-in status at noon on 30 January in China. The user hasn't checked in on this day yet. */
 export const status = (fields: Partial<CheckinStatus> = {}): CheckinStatus => ({
   enabled: true,
   can_checkin: true,
@@ -41,7 +41,7 @@ export const reward = (kind: CampaignReward['kind'], state: CampaignReward['stat
   fulfillment_note: '',
 })
 
-/** A running campaign, two of whose three days the user has. */
+/** A running campaign that needs three days. The user has checked in on two of them. */
 export const entry = (
   campaign: Partial<CheckinCampaign> = {},
   standing: Partial<CheckinCampaignEntry> = {},

@@ -42,7 +42,7 @@ export function useContentReward(props: {
     { flush: 'sync' },
   )
 
-  // A claim whose reply was lost has worked after all.
+  // If the reward is issued, an earlier error is wrong: only the reply to the claim was lost.
   watch(
     () => reward.value?.state,
     (state) => state === 'issued' && (error.value = ''),
@@ -69,7 +69,7 @@ export function useContentReward(props: {
       const answer = await api.claimContentReward(props.clubId, props.rewardId)
       if (account.aborted) return
       if (!own.aborted) claimed.value = answer.reward
-      // They are wanted also when the dialog is closed by now.
+      // The conversation needs these messages even if the dialog has been closed.
       const chat = useChat()
       for (const message of answer.messages) {
         chat.merge(message.conversation_id, [message])

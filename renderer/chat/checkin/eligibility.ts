@@ -3,7 +3,7 @@ import { computed, ref, watch } from 'vue'
 import { onResourceChange, useAccount } from '../../core/data'
 import { useAlarm, useServerClock } from './server-clock'
 
-/** Whether the user may check in now. A membership ends by the server's clock, also while nothing is asked. */
+/** Whether the user may check in now. This ends with the membership, by the server's clock and without a request. */
 export function useCheckinEligibility(
   clubId: () => number,
   status: () => CheckinStatus | null,
@@ -31,7 +31,7 @@ export function useCheckinEligibility(
   })
 
   const refreshIfEnabled = () => enabled() && refresh()
-  // By value: every `/me` brings new objects.
+  // Compared as text, because every answer to `/me` creates new objects.
   watch(() => JSON.stringify(membership.value), refreshIfEnabled)
   onResourceChange(['account'], refreshIfEnabled)
 

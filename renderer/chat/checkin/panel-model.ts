@@ -18,7 +18,7 @@ export function useCheckinPanel(clubId: () => number) {
 
   const status = useCheckinStatus(clubId, enabled)
   const campaigns = reactive(useResource('club-campaigns', () => [clubId(), page.value], { enabled }))
-  /** Of the last page that came: one that fails must leave the way to the others. */
+  /** The number of all campaigns. It is kept when a page fails to load, so that the pager stays. */
   const total = ref(0)
   watchEffect(() => {
     if (campaigns.status === 'success') total.value = campaigns.data.total
@@ -34,7 +34,7 @@ export function useCheckinPanel(clubId: () => number) {
       rewards.value.some(({ kind, state }) => kind === 'voucher' && state === 'pending'),
   )
 
-  /** A campaign may have opened after today's check-in. Not a computed: it reads the clock. */
+  /** Whether a campaign may have opened after today's check-in. Reads the clock, so it can't be a `computed`. */
   const canUpdateProgress = () =>
     Boolean(status.data?.checked_today) &&
     eligible.value &&

@@ -3,7 +3,7 @@ import { campaignCountingText } from '../../core/campaign-texts'
 import { nextDayStart } from './calendar'
 import { rewardStateText } from './reward-texts'
 
-/** One thing that checking in leads to. */
+/** A reward that the user can get by checking in, with the progress so far. */
 export interface CheckinProgressOption {
   key: string
   kind: 'campaign' | 'monthly'
@@ -24,7 +24,7 @@ const claimEnd = ({ campaign }: CheckinCampaignEntry) => Date.parse(campaign.cla
 const end = ({ campaign }: CheckinCampaignEntry) => Date.parse(campaign.ends_at)
 const missingDays = ({ campaign, progress }: CheckinCampaignEntry) => campaign.target_days - progress.current
 
-/** The campaign runs, and the user has neither won nor lost it. */
+/** Whether the campaign is running and the user has neither won nor lost it. */
 export const isUndecided = (entry: CheckinCampaignEntry, now: number) =>
   entry.campaign.status === 'published' &&
   Date.parse(entry.campaign.starts_at) <= now &&
@@ -97,7 +97,7 @@ export function checkinProgressOptions(
   return [...[...claims, ...running].map(campaignProgressOption), ...monthlyOption(status)]
 }
 
-/** Keeps the campaign that a check-in has just won on screen. */
+/** Returns the chosen campaign once the user has won it, to keep it on screen. Undefined if the prize has expired. */
 export function keptProgressOption(
   entries: readonly CheckinCampaignEntry[],
   key: string | null,
@@ -108,7 +108,7 @@ export function keptProgressOption(
   if (!awaitsClaim(entry) || claimEnd(entry) > now) return campaignProgressOption(entry)
 }
 
-/** The next moment at which the card may have something else to show; infinite when there is none. */
+/** Returns the next time at which the card may have to change, in ms since 1970, or `Infinity`. */
 export function nextBoundary(status: CheckinStatus, entries: readonly CheckinCampaignEntry[], now: number) {
   const times = entries.flatMap((entry) => {
     const { status: state, starts_at, enroll_ends_at, ends_at } = entry.campaign

@@ -17,7 +17,7 @@ function isWebUrl(text: string): boolean {
   return (protocol === 'http:' || protocol === 'https:') && host !== ''
 }
 
-/** The run without what belongs to the sentence around it. */
+/** Removes the punctuation and the closing brackets at the end that belong to the sentence and not to the link. */
 function trimRun(run: string): string {
   let link = run
   while (PUNCTUATION.includes(link.at(-1)!)) link = link.slice(0, -1)
@@ -40,7 +40,7 @@ function splitLinks(text: string): TextSegment[] {
   return [...segments, { text: text.slice(cursor) }].filter((segment) => segment.text)
 }
 
-/** The claim link stands exactly where the server says, even where words follow it without a space. */
+/** Splits a text into links and other text. `offsets` say where `claimUrl` is, because words may directly follow it. */
 export function splitRewardContent(text: string, claimUrl = '', offsets?: readonly number[]): TextSegment[] {
   const segments: TextSegment[] = []
   let cursor = 0

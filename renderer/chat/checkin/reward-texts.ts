@@ -43,7 +43,7 @@ function earnedText({ kind, state }: Reward): string {
   }
 }
 
-/** How the user stands in a campaign, in one line. */
+/** Describes the user's progress or result in a campaign, in one line. */
 export function campaignStatusText(entry: CheckinCampaignEntry, now = Date.now()): string {
   const { campaign, progress, reward } = entry
   if (reward) return earnedText(reward)

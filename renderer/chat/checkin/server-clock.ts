@@ -1,13 +1,13 @@
 import type { CheckinStatus } from '@vostrala/api/records/clubs'
 import { computed, onScopeDispose } from 'vue'
 
-/** A longer delay would make the timer fire at once. */
+/** In ms. With a longer delay, `setTimeout` would fire at once. */
 const LONGEST_DELAY = 2 ** 31 - 1
 
-/** When each answer was first seen: a card that appears later finds it in the cache, no longer new. */
+/** When each answer arrived, by `performance.now()`. A card that is created later gets an old answer from the cache. */
 const arrivals = new WeakMap<CheckinStatus, number>()
 
-/** The server's time now, whatever the user's clock says; not a number until a status has told it. */
+/** Returns a function for the server's current time, whatever the user's clock says. `NaN` until there is a status. */
 export function useServerClock(status: () => CheckinStatus | null) {
   const told = computed<{ time: string; at: number } | undefined>((before) => {
     const answer = status()
@@ -20,7 +20,7 @@ export function useServerClock(status: () => CheckinStatus | null) {
     told.value ? Date.parse(told.value.time) + Math.max(0, performance.now() - told.value.at) : NaN
 }
 
-/** One timer that ends with its owner; setting it replaces the one before. */
+/** Creates a timer that ends with the current scope. `set` replaces the previous delay. */
 export function useAlarm() {
   let timer: ReturnType<typeof setTimeout> | undefined
   const clear = () => clearTimeout(timer)

@@ -18,7 +18,7 @@ function mentionedIn(wire: string): number[] {
   return [...new Set(ids)].sort((a, b) => a - b)
 }
 
-/** The composer's side of the panel's model. `showLatest` brings what was just sent into view. */
+/** The composer's part of the panel's model. `showLatest` scrolls to the message that was just sent. */
 export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
   const { props, chat, canWrite } = subject
   const { edit, jumpOverLabel, ...text } = useDraft(subject)
@@ -37,7 +37,7 @@ export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
     () => props.conversationId,
     () => {
       showStickers.value = false
-      // What the user types next was begun for somebody else.
+      // The user may still be typing a message for the previous conversation, so the text box loses the focus.
       composerInput.value?.blur()
     },
   )
@@ -60,7 +60,7 @@ export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
     showStickers.value = false
     chat.enqueue(props.conversationId, { kind: 'sticker', payload: { pack, id } })
     showLatest()
-    // The button that was pressed goes with its panel, and would take the focus with it.
+    // The pressed sticker disappears together with its panel. The focus would be lost with it.
     composerInput.value?.focus({ preventScroll: true })
   }
 
@@ -77,7 +77,7 @@ export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
   }
 
   function onComposerKeydown(event: KeyboardEvent) {
-    // Escape belongs to the input method or the picker then, not to the social layer around them.
+    // The input method or the picker uses this key. The social layer must not get it, because it would close at Escape.
     if (composing.value || isInputMethodKey(event) || mentionPicker.value?.handleKeydown(event))
       return event.stopPropagation()
     if (jumpOverLabel(event) || !isSendShortcut(event)) return

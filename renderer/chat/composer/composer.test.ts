@@ -36,7 +36,7 @@ async function type(words: string) {
   await pass()
 }
 
-/** Says whether the key is left to the text box. */
+/** Presses a key in the text box. Returns false if the composer has prevented the key's default action. */
 async function key(name: string, init: KeyboardEventInit = {}) {
   const left = box().dispatchEvent(new KeyboardEvent('keydown', { key: name, cancelable: true, ...init }))
   await pass()

@@ -7,7 +7,7 @@ import { failureText } from '../../ui'
 
 const COOLDOWN_MS = 2000
 
-/** The dice button. The roll itself arrives as a message, like everybody else's, which `expectRoll` can find. */
+/** Rolls the dice. The result is a message, which `expectRoll` can look for if the reply to the request gets lost. */
 export function useDiceRoller(roomId: () => number | undefined, expectRoll: () => () => Promise<boolean>) {
   const running = ref(false)
   const cooling = ref(false)

@@ -6,7 +6,7 @@ interface DraftView {
   spans: MentionSpan[]
 }
 
-/** The draft as it is stored and sent, the text that shows it, and where the caret belongs in that. */
+/** `wire` is the draft as it is stored and sent, `text` is what the text box shows, and `caret` is a position in it. */
 interface DraftEdit {
   wire: string
   text: string
@@ -15,7 +15,7 @@ interface DraftEdit {
 
 type NameLookup = (userId: number) => string
 
-/** The labels that are left, at their new places, when the range is replaced by so many characters. */
+/** Returns the mentions that remain, at their new places, when `inserted` characters replace `start` to `end`. */
 function spansAround(spans: MentionSpan[], start: number, end: number, inserted: number): MentionSpan[] {
   const shift = inserted - (end - start)
   return spans.flatMap((span) => {
@@ -24,7 +24,7 @@ function spansAround(spans: MentionSpan[], start: number, end: number, inserted:
   })
 }
 
-/** The "@" and what was typed after it, when that ends at the caret. */
+/** Returns the "@" before the caret and the text after it. Null if this text has a blank or the "@" is a mention's. */
 export function findMentionQuery(
   { text, spans }: DraftView,
   caret: number,
@@ -59,8 +59,8 @@ export function insertMention(
 }
 
 /**
- * The range of the old text that an edit replaced. An edit ends at the caret, which decides where the texts alone
- * can't: an "@" typed before "@Ann" looks the same as one typed into it.
+ * Returns the range of the old text that an edit has replaced. The texts alone don't always tell this: an "@" typed
+ * before "@Ann" looks the same as one typed into it. An edit always ends at the caret, which decides.
  */
 function replacedRange(before: string, after: string, caret: number) {
   let tail = 0
@@ -73,8 +73,8 @@ function replacedRange(before: string, after: string, caret: number) {
 }
 
 /**
- * The draft after the text box has changed to `value`. Deleting a part of a label removes all of it. Any other edit
- * of a label leaves its letters as plain text, because changing the box would break off the input method.
+ * Returns the draft after the text box has changed to `value`. Deleting a part of a mention removes it all. Any other
+ * edit of a mention leaves its letters as plain text: changing the text box would interrupt the input method.
  */
 export function applyComposerEdit(
   view: DraftView,
@@ -92,7 +92,7 @@ export function applyComposerEdit(
   const edited = view.text.slice(0, start) + inserted + view.text.slice(end)
   const wire = encodeMentions(edited, spansAround(view.spans, start, end, inserted.length))
 
-  // A token that was typed or pasted is a mention to everybody who gets it, so it shows as one here too.
+  // The recipients see a typed or pasted code such as `<@3>` as a mention, so the text box shows one, too.
   const { text, spans } = decodeMentions(wire, nameOf)
   if (text !== edited) caret = snapCaretOutOfMention(spans, Math.max(0, caret + text.length - edited.length))
   return { wire, text, caret }

@@ -9,7 +9,7 @@ import { hasModifier } from './preferences'
 
 const isCollapsed = (box: HTMLTextAreaElement) => box.selectionStart === box.selectionEnd
 
-/** The conversation's draft and the text box that edits it, in which a mention acts as one character. */
+/** Edits the conversation's draft in a text box. A mention behaves like a single character there. */
 export function useDraft({ props, me }: PanelSubject) {
   const workspace = useWorkspace()
   const draft = computed({
@@ -42,7 +42,7 @@ export function useDraft({ props, me }: PanelSubject) {
       deleting: inputType.startsWith('delete') && !isComposing,
     })
     draft.value = wire
-    // Only when it differs: writing to the box ends a composition and empties the undo history.
+    // Writing to the text box ends a composition and clears the undo history, so it is only done if the text differs.
     if (text !== box.value) {
       box.value = text
       box.setSelectionRange(caret, caret)
@@ -50,7 +50,7 @@ export function useDraft({ props, me }: PanelSubject) {
     findQuery(caret)
   }
 
-  /** Says whether the key was an arrow that jumped over a label. */
+  /** Returns true if the key was an arrow key that has moved the caret over a whole mention. */
   function jumpOverLabel(event: KeyboardEvent): boolean {
     const box = composerInput.value
     if (!box || hasModifier(event) || !isCollapsed(box)) return false
@@ -92,7 +92,7 @@ export function useDraft({ props, me }: PanelSubject) {
     void replaceDraft(`${draft.value}${separator}<@${userId}> `)
   }
 
-  // Home, End and the arrows move the caret without an edit. A pick for the old query would then replace other words.
+  // Home, End and the arrow keys move the caret without an edit. With the old query, a pick would replace other words.
   watch(
     () => mentionQuery.value !== null,
     (asking, _before, onCleanup) => {
@@ -103,7 +103,7 @@ export function useDraft({ props, me }: PanelSubject) {
     },
     { flush: 'sync' },
   )
-  // A text box that is taken away, or given another draft, doesn't say that its composition has ended.
+  // If the text box is removed or gets another draft during a composition, there is no `compositionend` event.
   watch([() => props.conversationId, me, composerInput], () => {
     mentionQuery.value = null
     composing.value = false

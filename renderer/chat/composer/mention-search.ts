@@ -54,7 +54,7 @@ export function useMentionSearch(
     { immediate: true },
   )
 
-  /** The next page, or once more the one that failed. */
+  /** Loads the next page, or repeats the page that has failed. */
   function loadMore() {
     if (!loading.value && (cursor.value > 0 || failed.value)) void fetchPage()
   }

@@ -11,7 +11,7 @@ export interface MentionCandidate {
 
 const PAGE_SIZE = 20
 
-/** Who can be mentioned for the query: a room's members are known here, a club's are asked for. */
+/** Lists who can be mentioned. A room's members are in `props.members`, a club's are requested from the server. */
 export function useMentionCandidates(
   { props, me, conversation, canWrite }: PanelSubject,
   query: Ref<string | null>,

@@ -5,7 +5,7 @@ import type { PanelSubject } from '../panel/subject'
 const MAX_BYTES = 8 * 1024 * 1024
 export const pictureTypes = ['image/png', 'image/jpeg', 'image/webp']
 
-/** A picture on its way from the file chooser or the clipboard, through cropping, to the user's confirmation. */
+/** Lets the user choose or paste a picture and crop it, and keeps it until the user sends or cancels it. */
 export function usePictureChoice({ props, me, canWrite }: PanelSubject) {
   const { crop, cancel } = useImageCrop()
   const selectedImage = shallowRef<File | null>(null)
@@ -36,7 +36,7 @@ export function usePictureChoice({ props, me, canWrite }: PanelSubject) {
   function pickImage(event: Event) {
     const chooser = event.target as HTMLInputElement
     if (chooser.files?.length === 1) void take(chooser.files[0]!)
-    // Choosing the same file again would be no change otherwise.
+    // Otherwise there would be no `change` event if the user chose the same file again.
     chooser.value = ''
   }
 

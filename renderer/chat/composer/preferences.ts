@@ -3,7 +3,7 @@ import { customRef, type Ref } from 'vue'
 type SendShortcut = 'enter' | 'mod-enter'
 type MessageSide = 'right' | 'left'
 
-/** A choice of this machine. Without storage it lasts as long as the page. */
+/** A setting that is kept in `localStorage`. If this isn't available, the setting lasts until the page is closed. */
 function storedChoice<T extends string>(name: string, fallback: T, allowed?: readonly T[]): Ref<T> {
   const key = `vostrala.chat.${name}`
   let value = fallback
@@ -11,7 +11,7 @@ function storedChoice<T extends string>(name: string, fallback: T, allowed?: rea
     const stored = localStorage.getItem(key) as T | null
     if (stored && (!allowed || allowed.includes(stored))) value = stored
   } catch {
-    // The default serves.
+    // The default is used.
   }
   return customRef((track, trigger) => ({
     get() {
@@ -24,7 +24,7 @@ function storedChoice<T extends string>(name: string, fallback: T, allowed?: rea
       try {
         localStorage.setItem(key, next)
       } catch {
-        // The choice is forgotten with the page, nothing else.
+        // The setting is lost when the page is closed.
       }
     },
   }))
@@ -39,7 +39,7 @@ const isMac = () => /Macintosh|Mac OS X/.test(navigator.userAgent)
 export const sendShortcutLabel = (preference = sendShortcut.value): string =>
   preference === 'enter' ? 'Enter' : `${isMac() ? 'Cmd' : 'Ctrl'}+Enter`
 
-/** Some input methods end the composition before the key that ended it arrives; its code is 229 then. */
+/** Whether an input method uses the key. Some end the composition before its last key arrives, with the code 229. */
 export const isInputMethodKey = (event: KeyboardEvent): boolean => event.isComposing || event.keyCode === 229
 
 export const hasModifier = (event: KeyboardEvent): boolean =>

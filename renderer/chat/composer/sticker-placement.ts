@@ -1,10 +1,10 @@
 const MAX_WIDTH = 380
-/** To the anchor and to the window's edges. */
+/** The distance to the anchor and to the edges of the window, in px. */
 const GAP = 8
-/** With this much room above, the panel opens there although it has to scroll. */
+/** In px. If there is this much space above the button, the panel opens there, even if its content has to scroll. */
 const ENOUGH_HEIGHT = 320
 
-/** Where the sticker panel stands: at its button's right edge, above it where there is room, inside the window. */
+/** Places the sticker panel at the right edge of its button, above it if there is space, and inside the window. */
 export function placeStickerPanel(
   anchor: { top: number; bottom: number; right: number },
   view: { width: number; height: number },

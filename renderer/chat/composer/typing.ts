@@ -10,11 +10,11 @@ import type { PanelSubject } from '../panel/subject'
 const SIGNAL_GAP_MS = 3000
 const STEWARD = 0
 
-/** Who else is typing, and the signal that tells them that the user is. */
+/** Lists who else is typing, and tells the others that the user is typing. */
 export function useTyping({ props, chat, me, conversation }: PanelSubject) {
   const isService = computed(() => conversation.value?.kind === 'club_service')
 
-  /** The staff of a club are often nobody whom the directory knows. */
+  /** The names of a service conversation's participants. The directory often doesn't know a club's staff. */
   const participants = shallowRef<ConversationParticipant[]>([])
   const loads = useLatest()
   watch(
@@ -29,7 +29,7 @@ export function useTyping({ props, chat, me, conversation }: PanelSubject) {
     { immediate: true },
   )
 
-  // A member who has said nothing here yet may still be unknown.
+  // The directory may not know a member who hasn't written here yet.
   watch(
     () => (isService.value ? [] : chat.typingUsers(props.conversationId)),
     (ids) => lookupPeople(ids),

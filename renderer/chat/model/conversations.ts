@@ -34,7 +34,7 @@ export function conversationLabel(conversation: Conversation): string {
   return isServiceSteward(conversation) ? `${personNickname(member) ?? '玩家'} · ${title}` : title
 }
 
-/** The picture of the person concerned, else of the club. */
+/** Returns the address of the other person's picture, or else of the club's. Empty if there is none. */
 export function conversationAvatar(conversation: Conversation): string {
   const { kind, club_id: clubId } = conversation
   const person = isServiceSteward(conversation)
@@ -63,7 +63,7 @@ export function prefixSender(kind: ConversationKind | undefined, text: string, m
   return name ? `${name}：${text}` : text
 }
 
-/** With the names of those whom it mentions. */
+/** Replaces the mention codes in a message by names. */
 export const readableText = (wire: string): string => renderMentionText(wire, displayName)
 
 export const conversationSummary = (conversation: Conversation): string =>
@@ -73,7 +73,7 @@ export const conversationSummary = (conversation: Conversation): string =>
     sender_is_steward: conversation.last_sender_is_steward,
   })
 
-// Null is not absent: a conversation in which only check-ins were written has had no activity.
+// `last_activity_at` is null if nothing but check-ins was written. Only if it is undefined, `last_message_at` counts.
 const activityOf = ({ last_activity_at, last_message_at }: Conversation) =>
   timeOf(last_activity_at === undefined ? last_message_at : last_activity_at)
 

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '@vostrala/api/records/chat'
 
-/** What the image viewer pages through. */
+/** Returns the pictures that the image viewer can show. */
 export const viewableImages = (messages: readonly ChatMessage[]): ChatMessage[] =>
   messages.filter(({ kind, id, revoked_at, image }) => kind === 'image' && id > 0 && !revoked_at && image)
 

@@ -1,4 +1,4 @@
-/** What messages and conversations say, how they are ordered, and the texts that players pass around. No state. */
+/** Functions without state for the texts and the order of messages and conversations, and for codes to share. */
 export type { ChatMessage } from '@vostrala/api/records/chat'
 export {
   compareConversations,

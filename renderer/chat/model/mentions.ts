@@ -28,7 +28,7 @@ export function decodeMentions(wire: string, nameOf: NameLookup): { text: string
 export const renderMentionText = (wire: string, nameOf: NameLookup): string =>
   decodeMentions(wire, nameOf).text
 
-/** The spans come in order and don't overlap. */
+/** Replaces the labels of mentions by their codes, such as `<@3>`. `spans` must be in order and must not overlap. */
 export function encodeMentions(text: string, spans: readonly MentionSpan[]): string {
   let wire = ''
   let taken = 0

@@ -3,11 +3,11 @@ import type { MessageKind } from '@vostrala/api/records/chat'
 export const unsupportedMessageText = '[暂不支持该消息类型，请更新至最新版本查看]'
 
 interface KindTraits {
-  /** How the list names a last message of this kind; null shows its body. */
+  /** The text for a message of this kind in the list of conversations. Null: the list shows the message's `body`. */
   preview: string | null
-  /** `none` where the card has a frame of its own. */
+  /** `none` if the message needs no bubble, for example because its card has its own frame. */
   frame: 'bubble' | 'none'
-  /** Whom the message speaks for, whoever sent it. The system speaks in a plain line between the others. */
+  /** In whose name the message is shown, whoever has sent it. A message of the system is a plain line. */
   speaker: 'sender' | 'steward' | 'system'
 }
 

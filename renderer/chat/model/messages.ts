@@ -8,10 +8,10 @@ import type {
 } from '@vostrala/api/records/chat'
 import { isCheckinKind, type CheckinKind } from './message-kinds'
 
-/** A tour's demo messages come without a payload. */
+/** `payload` is optional, because the demo messages of a tour have none. */
 type Content = Pick<ChatMessage, 'kind'> & Partial<Pick<ChatMessage, 'payload' | 'revoked_at'>>
 
-/** The payload when the message is of that kind, else an empty one. */
+/** Returns the message's payload, or an empty object if the message is of another kind. */
 const payloadOf = <Kind extends MessageKind>(message: Content, kind: Kind) =>
   ((message.kind === kind && message.payload) || {}) as Partial<MessagePayloads[Kind]>
 
@@ -43,7 +43,7 @@ export function systemEventText(message: Content, nameOf: NameLookup): string {
   return `${nameOf(Number(user_id ?? 0)) || '有人'} ${eventTexts[event]}`
 }
 
-/** Also for a revoked sticker: whoever draws it decides. */
+/** Returns the sticker even if the message is revoked. The caller has to check that. */
 export function stickerOf(message: Content): StickerPayload | null {
   const { pack, id } = payloadOf(message, 'sticker')
   return typeof pack === 'string' && typeof id === 'number' ? { pack, id } : null
@@ -59,7 +59,7 @@ export function inviteOf(message: Content): InvitePayload | null {
   return !message.revoked_at && isId(room_id) && typeof code === 'string' && code ? { room_id, code } : null
 }
 
-/** What a conversation takes from the message that becomes its last. */
+/** Returns the fields in which a conversation describes its last message. */
 export const lastMessageFields = (message: ChatMessage) => ({
   last_message_at: message.created_at,
   last_body: message.body,

@@ -42,11 +42,11 @@ export const row = (id: number, fields: Partial<Conversation> = {}): Conversatio
   ...fields,
 })
 
-/** The peer's conversation with the staff of club 7, to which the user belongs. */
+/** A service conversation between the peer and the staff of club 7. The user belongs to the staff. */
 export const serviceRow = (id: number, fields: Partial<Conversation> = {}) =>
   row(id, { kind: 'club_service', peer_user_id: 0, club_id: 7, service_member_user_id: PEER, ...fields })
 
-/** From the peer, written `seq` seconds into the year. */
+/** A message from the peer, written `seq` seconds after the start of 2026. */
 export const message = (seq: number, fields: Partial<ChatMessage> = {}): ChatMessage => ({
   id: seq && 10_000 + seq,
   conversation_id: 1,

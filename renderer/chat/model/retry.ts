@@ -19,12 +19,12 @@ export function isRetryableError(error: unknown): boolean {
   if (!(error instanceof Error) || error.name === 'AbortError') return false
   const { status, code } = error as { status?: unknown; code?: unknown }
   if (typeof status === 'number') return status === 408 || status === 429 || status >= 500
-  // The request layer wraps the fetch's own failure in a sentence that users can read.
+  // If `fetch` fails, the request layer throws an error with a text for users. The original `TypeError` is its `cause`.
   const unreachable = error instanceof TypeError || error.cause instanceof TypeError
   return unreachable || error instanceof NoAnswerError || passingCodes.includes(code)
 }
 
-/** Up to four attempts, 1, 2 and 4 s apart or when the server said; the signal's reason wins over any outcome. */
+/** Tries up to four times, after 1, 2 and 4 s or when the server allows it. An aborted `signal` always throws. */
 export async function retryWithBackoff<T>(operation: () => Promise<T>, signal: AbortSignal): Promise<T> {
   for (let attempt = 0; ; attempt += 1) {
     signal.throwIfAborted()
@@ -34,7 +34,7 @@ export async function retryWithBackoff<T>(operation: () => Promise<T>, signal: A
       return result
     } catch (error) {
       signal.throwIfAborted()
-      // Whoever has waited for a silent server for half a minute is told so, and decides.
+      // After a `NoAnswerError`, the user has waited for half a minute already, and decides whether to try again.
       if (!isRetryableError(error) || error instanceof NoAnswerError || attempt === ATTEMPTS - 1) throw error
       const { retryAt } = error as { retryAt?: unknown }
       const backedOff = Date.now() + 1000 * 2 ** attempt * (1 + Math.random() * 0.2)

@@ -5,7 +5,7 @@ import { isCheckinKind } from './message-kinds'
 
 // A service conversation belongs to one member. Everybody else in it is the club's staff: the steward side.
 
-/** A row, or a push that names the member before the row is known. */
+/** A conversation, or a push that names the member before the conversation is loaded. */
 export type Served = Pick<Conversation, 'service_member_user_id'>
 type UserId = number | null | undefined
 
@@ -33,7 +33,7 @@ export const isStewardConversationFor = (
   conversation.club_id === clubId &&
   conversation.service_member_user_id === memberId
 
-/** For the member that is everybody else; for the staff only the member, not their colleagues. */
+/** For the member, everybody else is the other party. For the staff, only the member is, not their colleagues. */
 export function isFromOtherParty(
   { service_member_user_id: member }: Served,
   userId: UserId,

@@ -13,7 +13,7 @@ export function normalizeRoomCode(value: unknown): string | null {
   return /^[A-Za-z\d]{4,12}$/.test(code) ? code.toUpperCase() : null
 }
 
-/** A password that the code can't carry is left out, and the guest is asked for it. */
+/** Leaves out a password that the code can't contain. The guest is asked for the password then. */
 const formatBoardingCode = (roomCode: string, password?: string | null): string =>
   `[[vsl:${roomCode}:${password && /^[\w-]{1,32}$/.test(password) ? password : ''}]]`
 
@@ -31,7 +31,7 @@ export function buildRoomInviteText(room: {
   title: string
   game: string
   roomCode: string
-  /** The site's join link of the room. */
+  /** The address on the website at which the room can be joined. May be empty. */
   siteUrl: string
   password?: string | null
 }): string {
@@ -45,11 +45,11 @@ export function buildRoomInviteText(room: {
     ['{链接}', room.siteUrl],
     ['{上车码}', boardingCode],
   ])
-  // One pass with a function: a title may itself hold a placeholder or "$&".
+  // All placeholders are replaced in one pass by a function, because a title may itself contain a placeholder or "$&".
   const text = template.replace(/\{[\p{L}\p{N}_]{1,16}\}/gu, (placeholder, at: number) => {
     const value = values.get(placeholder) ?? placeholder
     if (placeholder !== '{链接}' || !value) return value
-    // Other chat programs take whatever touches a link for a part of it.
+    // Other chat programs treat text directly beside a link as a part of the link.
     const before = /[A-Za-z\d]/.test(template.charAt(at - 1)) ? ' ' : ''
     const after = /\S/.test(template.charAt(at + placeholder.length)) ? ' ' : ''
     return before + value + after

@@ -7,7 +7,7 @@ import { points } from '../../people'
 import { failureText, useCopied } from '../../ui'
 import { openStewardConversation } from '../store'
 
-/** A card that arrives sooner never shows its skeleton. */
+/** The skeleton only appears after this delay. If the player has loaded by then, it is never shown. */
 const SKELETON_AFTER_MS = 220
 
 const hours = (minutes: number) => (minutes < 60 ? `${minutes} 分钟` : `${Math.floor(minutes / 60)} 小时`)
@@ -65,7 +65,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     account.currentUser && !isMe.value && profile.value && !profile.value.blocked ? account.stewardClubs : [],
   )
 
-  // What was begun for one player must not be finished on the next.
+  // An action that was begun for one player must not be finished for the next.
   watch(
     () => props.userId,
     () => {
@@ -77,7 +77,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     },
   )
 
-  /** Whatever becomes of an action for a player who isn't shown any more, it says nothing on this card. */
+  /** Runs an action and sets `busy`. Ignores its failure if the card shows another player by then. */
   async function alone<T>(action: (own: AbortSignal) => Promise<T>): Promise<T | undefined> {
     const own = subjects.begin()
     busy.value = true
@@ -116,15 +116,15 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     const { userId } = props
     await alone(async () => {
       await (blocked ? api.blockUser({ userId }) : api.unblockUser(userId))
-      // Not after `alone`, which keeps the failure of an action to itself once the card is gone.
+      // This must stay inside `alone`, which may return normally although the action has failed.
       changeResource('player-card', [userId], (card) => ({ ...card, blocked }))
     })
   }
 
   async function toggleBlock() {
     if (busy.value) return
-    // The confirmation only ever blocks. After a lost reply the card may say "blocked" already, and a second try
-    // that toggled would let the player back in.
+    // The confirmation must only block, never unblock. If the reply to the first try was lost, the card may already say
+    // "blocked", and a second try that toggled would unblock the player.
     if (confirmBlock.value) {
       if (!profile.value) throw new Error('操作失败')
       if (!profile.value.blocked) await setBlocked(true)
@@ -138,7 +138,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     }
   }
 
-  /** True when the conversation is open and the card should close. */
+  /** Opens a conversation with the player as a club's steward. Returns true if it is open and the card should close. */
   async function startStewardChat(clubId: number): Promise<boolean> {
     const findClub = () => stewardClubs.value.find(({ id }) => id === clubId)
     const club = findClub()

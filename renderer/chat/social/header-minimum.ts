@@ -1,7 +1,7 @@
 import { watch, type Ref } from 'vue'
 import { addBreadcrumb } from '../../core/errors'
 
-/** Keeps `minimum` at the width in which the header's children stand side by side, whatever the font makes of them. */
+/** Keeps `minimum` at the width that the header's children need side by side. It depends on the font. */
 export function measureHeader(header: () => HTMLElement | null, minimum: Ref<number>): void {
   function measure(element: HTMLElement) {
     const childWidths = [...element.children]
@@ -27,7 +27,7 @@ export function measureHeader(header: () => HTMLElement | null, minimum: Ref<num
     (element, _before, onCleanup) => {
       if (!element) return
       let frame = 0
-      // A frame later: a width that changes inside the observer's own call is reported as an endless loop.
+      // Measured a frame later: if the width changed in this callback, the browser would report an endless loop.
       const observer = new ResizeObserver(() => {
         cancelAnimationFrame(frame)
         frame = requestAnimationFrame(() => measure(element))

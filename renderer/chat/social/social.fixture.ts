@@ -10,7 +10,7 @@ import { setClientOnlineId, setToken } from '../../core/request'
 import { overflowTitle, tooltip } from '../../ui'
 import { useSocialModel } from './model/social-model'
 
-// For tests: the real stores between a server that answers from a table and a machine that takes notes.
+// For tests: the real stores, with a fake server that answers from a table and a fake bridge that records its calls.
 
 vi.mock('../../voice', () => ({ useVoice: () => ({}), VoiceBar: () => null }))
 
@@ -23,7 +23,7 @@ type Answer = object | (() => object | Promise<object>)
 export const refusal = (message: string) => () =>
   Response.json({ error: { code: 'no', message } }, { status: 400 })
 
-/** An answer that the test gives when it chooses to. */
+/** An answer that doesn't arrive until the test calls `release`. */
 export function held() {
   let resolve: (body: object) => void
   const promise = new Promise<object>((give) => (resolve = give))
@@ -34,12 +34,12 @@ export function held() {
   return { answer: () => promise, release }
 }
 
-/** Until the answers that are ready have run through the stores. */
+/** Waits until the stores have processed all answers that have arrived. */
 export async function settle() {
   for (let round = 0; round < 4; round += 1) await flushPromises()
 }
 
-/** Rows with higher ids are older, so that a list stands in the order of its ids. */
+/** Rows with higher ids are older, so that a list is sorted by id. */
 export const row = (id: number, fields: Partial<Conversation> = {}): Conversation => ({
   id,
   kind: 'direct',
@@ -68,7 +68,7 @@ export const row = (id: number, fields: Partial<Conversation> = {}): Conversatio
 })
 export const clubRow = (id: number, clubId: number, fields?: Partial<Conversation>) =>
   row(id, { kind: 'club', club_id: clubId, ...fields })
-/** A member's question to the staff of club 7. */
+/** A member's conversation with the staff of club 7. */
 export const serviceRow = (id: number, memberId: number, fields?: Partial<Conversation>) =>
   row(id, { kind: 'club_service', club_id: 7, service_member_user_id: memberId, ...fields })
 
@@ -145,7 +145,7 @@ export async function show(component: Component, props: object = {}, provide: Re
   return { wrapper, router }
 }
 
-/** Runs a piece of a model as a view would. */
+/** Creates a part of a model inside a component, as a view does. */
 export async function use<Model extends object>(create: () => Model) {
   let model!: Model
   const shown = await show({ setup: () => ((model = create()), () => h('div')) })
@@ -154,7 +154,7 @@ export async function use<Model extends object>(create: () => Model) {
 
 export async function openSocial(fullscreenMode = false) {
   const props = reactive({ fullscreenMode, mainInteraction: 0 })
-  /** What the frame has been told about the page that covers it. */
+  /** The values of all `fullscreenChange` events, by which the main window learns whether the page covers it. */
   const told: boolean[] = []
   const used = await use(() => useSocialModel(props, (_event, open) => told.push(open), ref(280)))
   const listed = () => used.model.filteredConversations.map(({ id }) => id)

@@ -50,7 +50,7 @@ const demo: Partial<Record<TeachingView, object>> = {
 const refused: string[] = []
 afterEach(() => expect(refused.splice(0)).toEqual([]))
 
-/** As strict as a tour: no name outside the schema, and no action that the demo doesn't supply. */
+/** As strict as a tour: the test fails if a name isn't in the schema or the demo data lacks a called action. */
 function model(view: TeachingView) {
   const { fields, actions } = teachingModelSchemas[view]
   const stubs = Object.fromEntries(actions.map((name) => [name, () => void refused.push(name)]))

@@ -9,17 +9,17 @@ type SocialViewModel = ReturnType<typeof provideSocialView>
 const modelKey: InjectionKey<unknown> = Symbol('social view')
 const logoKey: InjectionKey<ReturnType<typeof watchRoomLogo>> = Symbol('room logo')
 
-/** The game's logo, shown in several places: once it fails to load in one, `giveUp` takes it from all of them. */
+/** The game's logo, which is shown in several places. If it fails to load in one, `giveUp` removes it from all. */
 function watchRoomLogo(address: () => string) {
   const broken = ref(false)
   watch(address, () => (broken.value = false))
   return { logo: computed(() => (broken.value ? '' : address())), giveUp: () => void (broken.value = true) }
 }
 
-/** Takes the model, live or a tour's, and hands it to the components that the view is made of. */
+/** Takes the live model or the model of a tour, and provides it to all components of the view. */
 export function provideSocialView(props: SocialProps, emit: SocialEmit, headerMinimum: Ref<number>) {
   const context = { props: props as Readonly<SocialProps>, emit: emit as TeachingContext['emit'] }
-  // Not `reactive`, which would also unwrap the refs inside the notice.
+  // `reactive` would also unwrap the refs inside `notice`.
   const model = proxyRefs(
     useViewModel('SocialView', () => useSocialModel(props, emit, headerMinimum), context),
   )
@@ -34,7 +34,7 @@ export function provideSocialView(props: SocialProps, emit: SocialEmit, headerMi
 export const useSocialView = () => inject(modelKey) as SocialViewModel
 export const useRoomLogo = () => inject(logoKey)!
 
-/** No conversation stands for the active room, whose conversation is still on its way. */
+/** Returns the conversation's title. Without one, the active room's title: its conversation is still loading. */
 export const titleOf = (model: SocialViewModel, conversation?: Conversation | null): string =>
   conversation
     ? model.conversationLabel(conversation)
@@ -43,7 +43,7 @@ export const titleOf = (model: SocialViewModel, conversation?: Conversation | nu
 export const isInRoom = (model: SocialViewModel, { kind, room_id }: Conversation): boolean =>
   kind === 'room' && room_id === model.activeRoom?.id
 
-/** Whether the member whom a steward serves is there; null where that is not known. */
+/** Whether the member of a service conversation is online. Null if this isn't known. */
 export function memberStatus(model: SocialViewModel, conversation: Conversation) {
   const online = model.serviceMemberOnline(conversation)
   return typeof online === 'boolean' ? { text: online ? '在线' : '离线', online } : null

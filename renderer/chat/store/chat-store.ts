@@ -19,8 +19,8 @@ import { createUnread } from './unread'
 const noCache: ChatCacheAdapter = { load: async () => null, save() {} }
 
 /**
- * The user's conversations and their messages, kept consistent while the cache, the server's answers, its pushes and
- * the user change them at once. Each subject has its file; what concerns several of them stands here.
+ * Holds the user's conversations and messages. They stay consistent although the cache, the server's answers, its
+ * pushes and the user change them at the same time. Each subject has its own file. What concerns several is here.
  */
 export function createChatStore(
   transport: () => ChatTransport,
@@ -29,7 +29,7 @@ export function createChatStore(
   isOver: (row: Conversation) => boolean = () => false,
 ) {
   const state = createChatState(transport, cache, isOver)
-  /** The conversation in the panel, also while the window has no focus. */
+  /** The conversation that was last opened in the panel. It stays set while the window has no focus. */
   let lastOpened: number | undefined
   const isInUse = (id: number): boolean => id === lastOpened || outbox.isSending(id)
 
@@ -44,14 +44,14 @@ export function createChatStore(
   const reading = createReading(state, unread, loads)
   const outbox = createOutbox(state, lists, history, rows)
 
-  /** `opens`: those that began before the conversation was left, and must not bring it back. */
+  /** Removes a conversation. Openings in `opens` began before this and must not add the conversation again. */
   function removeConversation(id: number, opens: Iterable<Set<number>>): void {
     typing.stopTyping(id, AI_STEWARD)
     for (const left of opens) left.add(id)
     state.track(id, 'touched', 'registered')
     if (id === state.lastRegistered || isServiceKind(state.rowOf(id)?.kind)) state.pendingReads.delete(id)
     if (id === state.lastRegistered) state.lastRegistered = undefined
-    // Hidden on another device, it may still be on screen here, with the user's next words under way.
+    // A conversation that was hidden on another device may still be on screen here, with a message being sent.
     if (!isInUse(id)) lists.forget(id)
     state.commit(state.conversations.value.filter((row) => row.id !== id))
   }
@@ -84,7 +84,7 @@ export function createChatStore(
     if (isCurrent()) applyRevoked(id, messageId)
   }
 
-  /** For a request that has the server write for the user: whether it did, should the answer get lost. */
+  /** Called before a request that writes a message. Returns a check for this message, in case the answer gets lost. */
   function expectMessage(id: number, kind: ChatMessage['kind']): () => Promise<boolean> {
     const userId = signedInUserId()
     const before = Math.max(lists.localMax(id), state.rowOf(id)?.last_seq ?? 0)
@@ -93,7 +93,7 @@ export function createChatStore(
     return async () => (await history.findMessage(id, isMeant)) !== null
   }
 
-  /** Catches up with whatever the connection may have lost. Never fails, and may run beside another. */
+  /** Loads everything that the connection may have lost. Never rejects, and may run several times at once. */
   async function resync(resetPresence = false): Promise<void> {
     const isCurrent = state.begin()
     if (resetPresence) presence.resetPresence()
@@ -109,7 +109,7 @@ export function createChatStore(
 
   return {
     reset: state.reset,
-    /** For when rows may be over although nothing has changed them. */
+    /** Removes ended conversations from the list. Called when one may have ended although no row has changed. */
     dropEnded: () => state.conversations.value.some(isOver) && state.commit(),
     ...previews,
     conversations: state.conversations,

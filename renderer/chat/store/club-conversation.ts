@@ -2,7 +2,7 @@ import { api } from '../../core/api'
 import { clubEntry } from '../../core/directories'
 import { useChat } from './shared-store'
 
-/** Brings a club's channel into the store and gives its id; nothing once the caller has moved on. */
+/** Opens a club's channel, adds it to the store and returns its id, or undefined if `isCurrent` is false by then. */
 export async function openClubConversation(
   clubId: number,
   isCurrent: () => boolean,

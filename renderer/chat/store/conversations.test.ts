@@ -10,7 +10,7 @@ async function loaded(rows = [row(1)]) {
   const store = startStore(rows)
   await store.chat.loadConversations()
   store.transport.list.mockClear()
-  /** Starts a load whose answer is as old as this moment. */
+  /** Starts a load of the list. The answer shows the state of this moment, but arrives later. */
   function slowLoad(incremental = false) {
     const answer = delayAnswer(store.transport.list)
     void store.chat.loadConversations(incremental)

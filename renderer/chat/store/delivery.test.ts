@@ -4,7 +4,7 @@ import { ME, message } from '../model/records.fixture'
 import { isConfirmed } from './message-order'
 import { range, settle, startStore } from './server.fixture'
 
-// One conversation under seeded runs of everything that the user, the peer and the connection can do, in any order.
+// Random runs, repeatable by their seed, of all that the user, the peer and the connection can do in a conversation.
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => vi.useRealTimers())
@@ -20,7 +20,7 @@ function createDice(seed: number) {
   return { chance, below, oneOf: <T>(list: readonly T[]) => list[below(list.length)]! }
 }
 
-/** The store behind a connection on which every request, answer and push waits until the run picks it. */
+/** A store with a simulated connection, on which every request, answer and push waits until `deliver` picks it. */
 function startRun(seed: number) {
   const dice = createDice(seed)
   const store = startStore()
@@ -68,7 +68,7 @@ function startRun(seed: number) {
     })
   }
 
-  /** Mostly the oldest or the newest, so that some answers come very late. */
+  /** Picks mostly the oldest or the newest, so that some answers arrive very late. */
   function deliver() {
     const at = dice.oneOf([0, -1, -1, dice.below(underWay.length)])
     underWay.splice(at, 1)[0]?.(dice.chance() < link.loss)
@@ -99,7 +99,7 @@ function startRun(seed: number) {
     [2, () => void chat.loadHistory(1).catch(() => {})],
     [2, () => void chat.loadOlder(1).catch(() => {})],
     [2, () => void chat.loadNewer(1).catch(() => {})],
-    // A reward's claim, which its own request stored.
+    // The message about a claimed reward. The server has written it at another request, whose answer contains it.
     [0.5, () => chat.merge(1, [store.write({ created_at: new Date().toISOString() })])],
     [
       1,
@@ -146,11 +146,11 @@ test.each(range(1, 40))('nothing is lost, doubled or out of order (run %i)', asy
     ).toEqual([])
     expect(shown, 'doubled').toEqual([...new Set(shown)])
     expect(new Set([...shown, ...bodies(server.log)]).size, 'lost').toBe(written.length)
-    // Without a loss nothing is sent again, so the user's messages stand as they were written.
+    // If nothing gets lost, nothing is sent again, so the user's messages keep their order.
     if (link.loss === 0) expect(shown, 'own order').toEqual(written.filter((body) => shown.includes(body)))
   }
 
-  // The connection comes back, which is all that the user waits for.
+  // The connection comes back. This alone must bring everything up to date.
   await drain()
   link.loss = 0
   await finish(chat.resync())

@@ -19,19 +19,19 @@ const noLastMessage = {
 export type History = ReturnType<typeof createHistory>
 
 /**
- * Fetches what a list lacks. Scrolling only extends a list at its ends, so whatever is missing between them is fetched
- * unasked. Gaps are read off the list each time: however one came about, the next `catchUp` finds it.
+ * Fetches the messages that a list lacks. Scrolling only extends a list at its ends, so gaps inside it are filled here.
+ * `catchUp` searches the list for gaps each time, so it finds them whatever has caused them.
  */
 export function createHistory(state: ChatState, lists: MessageLists) {
   const { newerPending, startReached, withoutPage, listOf, localMax } = lists
 
   const holds = (id: number, seq: number) => listOf(id).some((message) => message.seq === seq)
-  /** Before the list's beginning, where scrolling will bring it. */
+  /** Whether this message is older than the list. Scrolling up will load it. */
   const isAbove = (id: number, seq: number) => !withoutPage.has(id) && seq < lowestSeq(listOf(id))
   const previewOf = (id: number) =>
     state.previewConversation.value?.id === id ? state.previewConversation.value : null
 
-  /** In ascending order; null after a reset. */
+  /** Returns a page in ascending order, or null if the store has been reset meanwhile. */
   async function fetchPage(id: number, query: MessageHistoryQuery): Promise<MessageHistoryPage | null> {
     const isCurrent = state.begin()
     const { items, last_seq } = await state.transport().history(id, query)
@@ -63,7 +63,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     if (!page) return
 
     const { items } = page
-    // Later messages have overtaken this page, which would hang loose above them.
+    // The list has moved on to later messages meanwhile. There would be a gap between this page and them.
     if (items.length > 0 && isAbove(id, highestSeq(items) + 1)) return
     if (items.length > 0) withoutPage.delete(id)
     const first = items[0]?.seq ?? Infinity
@@ -77,7 +77,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     refreshPreview(id, page)
   }
 
-  /** Inside the list, else between its end and the last message that its row knows of. */
+  /** Returns the first gap inside the list, or else the one between its end and the conversation's last message. */
   function nextGap(id: number): Gap | undefined {
     if (!lists.messages.has(id)) return
     const after = localMax(id)
@@ -88,7 +88,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
 
   async function fetchIntoGap(id: number, { after, target }: Gap) {
     const missing = target - after - 1
-    // The latest page takes the place of a gap that is not worth paging through.
+    // A large gap isn't filled page by page. The list starts again with the latest page.
     if (after === 0 ? missing > PAGE : missing >= LIST_CAP) return takeLatestPage(id)
     const page = await fetchPage(id, { after_seq: after, limit: Math.min(PAGE, target - after) })
     if (!page || nextGap(id)?.after !== after) return
@@ -96,18 +96,18 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     lists.merge(id, page.items)
   }
 
-  /** Never fails: what it could not fetch is still a gap for the next message or resync. */
+  /** Fills the gaps of a list. Never rejects: if a fetch fails, the next message or resync tries again. */
   const catchUp = createRepeater(state, async (id) => {
     const isCurrent = state.begin()
     let tried: Gap | undefined
-    // The same gap again means that the server has nothing for it.
+    // If the same gap is found again, the server has no messages for it.
     for (let gap; isCurrent() && (gap = nextGap(id)) && gap.after !== tried?.after; tried = gap)
       await fetchIntoGap(id, gap)
   }).request
 
   async function loadHistory(id: number): Promise<void> {
     await takeLatestPage(id)
-    // Messages may have been written, and a resync may have passed this list by, while the page was on its way.
+    // While the page was loading, messages may have been written, and a resync may have skipped this list.
     void catchUp(id)
   }
 
@@ -115,7 +115,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     const lowest = lowestSeq(listOf(id))
     if (startReached.has(id) || lowest <= 1) return false
     const page = await fetchPage(id, { before_seq: lowest, limit: PAGE })
-    // The list may have moved on to the latest page meanwhile, and this one would hang loose above it.
+    // The latest page may have replaced the list meanwhile. There would be a gap between it and this older page.
     if (!page || !holds(id, lowest)) return false
     if (page.items.length === 0) startReached.add(id)
     withoutPage.delete(id)
@@ -131,27 +131,27 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     lists.merge(id, page.items)
     if (page.items.length < PAGE || localMax(id) >= page.last_seq) {
       newerPending.delete(id)
-      // What was pushed while this page was on its way has not been appended.
+      // Messages that were pushed while this page was loading haven't been added to the list.
       void catchUp(id)
     }
     return page.items.length > 0
   }
 
-  /** Takes in messages that came by themselves, not as a page: pushed ones, and the answer to a send. */
+  /** Adds messages that don't arrive as a page: pushed messages, and the answer to a send. */
   function receive(id: number, incoming: readonly ChatMessage[]): Promise<void> {
     const end = localMax(id)
     if (end === 0) withoutPage.add(id)
-    // A send that is repeated long after its answer was lost may lie above the list: only its local copy goes.
+    // If a message is sent again late, its stored copy may be older than the list. Only the local copy is removed then.
     const settled = incoming.filter(({ seq }) => isAbove(id, seq)).map(({ client_msg_id }) => client_msg_id)
     const near = incoming.filter(({ seq }) => !isAbove(id, seq))
     const kept = listOf(id).filter((held) => isConfirmed(held) || !settled.includes(held.client_msg_id))
     lists.merge(id, near, kept)
-    // The user has written from a window into the past: the list follows them to the present.
+    // The list ended in the past when the user sent a message. Now it must lead to the newest messages again.
     if (localMax(id) > end) newerPending.delete(id)
     return catchUp(id)
   }
 
-  /** Looks on the server for what a request may have left there although its answer got lost. */
+  /** Searches the latest messages for one that a request may have written although its answer got lost. */
   const findMessage = (id: number, isMeant: (message: ChatMessage) => unknown) =>
     findEffect(async () => {
       await takeLatestPage(id)

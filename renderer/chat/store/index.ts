@@ -1,4 +1,4 @@
-/** The page's conversations and messages, what keeps them current, and the active room's share of them. */
+/** The page's conversations and messages, the code that keeps them up to date, and the active room's conversation. */
 export { openClubConversation } from './club-conversation'
 export { useRoomSocial } from './room-social'
 export { sendInvites } from './send-invites'

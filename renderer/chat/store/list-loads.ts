@@ -19,7 +19,7 @@ const idOf = (row: Conversation) => row.id
 
 export type ListLoads = ReturnType<typeof createListLoads>
 
-/** Brings the conversation list from the cache and from the server, without undoing what happened meanwhile. */
+/** Loads the conversations from the cache and the server, without undoing changes that happen meanwhile. */
 export function createListLoads(
   state: ChatState,
   { readUpTo, withPendingRead }: Unread,
@@ -28,7 +28,7 @@ export function createListLoads(
 ) {
   const { conversations, rowOf } = state
   const refreshes = createRepeater(state, (id) => loadConversations(true, id))
-  /** How often the whole list has come. */
+  /** How often the whole list has been loaded from the server. */
   const wholeLoads = ref(0)
   let hydration: Promise<void> | undefined
   state.onReset(() => (hydration = undefined))
@@ -43,13 +43,13 @@ export function createListLoads(
     }
   }
 
-  /** The given rows, and the local ones that they lack and that must stay. */
+  /** Returns `rows`, and the local rows that are missing there and for which `stays` is true. */
   function withLocalRows(rows: Conversation[], stays: (id: number) => boolean) {
     const given = new Set(rows.map(idOf))
     return [...rows, ...conversations.value.filter(({ id }) => !given.has(id) && stays(id))]
   }
 
-  /** Removes the service conversations that the user has lost, and gives the rows that they may see. */
+  /** Removes service conversations that the user may no longer see. Returns the loaded rows that they may see. */
   function applyAccess(
     { items, service_conversation_ids: granted }: ConversationListResult,
     scope: { only?: number; known: number[]; opens: Set<number>[]; tracker: LoadTracker },
@@ -75,7 +75,7 @@ export function createListLoads(
     return [withPendingRead(readUpTo(newer, Math.max(local.last_read_seq, loaded.last_read_seq)))]
   }
 
-  /** The whole list, or one conversation of it. */
+  /** Loads the whole list, only its changes since the last load (`incremental`), or one conversation (`only`). */
   function loadConversations(incremental = false, only?: number): Promise<void> {
     const isCurrent = state.begin()
     const whole = only === undefined
@@ -93,7 +93,7 @@ export function createListLoads(
       const kept = applyAccess(answer, { only, known, opens, tracker })
       recordPresence(kept.filter(({ id }) => !tracker.registered.has(id)))
       const rows = kept.flatMap((row) => reconcile(row, tracker, only))
-      // An answer that was asked for earlier may still be on its way.
+      // The answer to an earlier load may still arrive. It must not replace these rows.
       for (const { id } of rows) state.track(id, 'advanced')
       if (whole) {
         state.cursor = answer.cursor || undefined
@@ -102,7 +102,7 @@ export function createListLoads(
       const isNewer = (id: number) => tracker.touched.has(id) || tracker.advanced.has(id)
       state.commit(withLocalRows(rows, (id) => !complete || id === state.lastRegistered || isNewer(id)))
 
-      // The whole list need not hold a member's conversation that staff have only opened.
+      // The server's list may lack a member's conversation that a steward has only opened, so it is loaded alone.
       const opened = whole ? rowOf(state.lastRegistered) : undefined
       if (!opened || !isServiceSteward(opened) || tracker.registered.has(opened.id)) return
       if (!answer.items.some(({ id }) => id === opened.id))
@@ -110,14 +110,14 @@ export function createListLoads(
     })
   }
 
-  /** Whether the cache had rows. */
+  /** Shows the cached list. Returns false if the cache has no rows. */
   const restoreFromCache = (isCurrent: () => boolean) =>
     tracked(async ({ touched }) => {
       const cached = await state.cache.load().catch(() => null)
       if (!isCurrent() || !cached?.conversations.length) return false
       const staysLocal = (id: number) => touched.has(id) || id === state.lastRegistered
       const rows = cached.conversations.filter(({ id }) => !staysLocal(id))
-      // Rows that were cut from a full cache, or that lack a field, come only with a load from the beginning.
+      // Without a cursor the server sends all rows. They are needed if the cache has dropped some or lacks a field.
       const partial =
         cached.conversations.length >= MAX_CACHED_ROWS || cached.conversations.some(predatesStewardField)
       state.cursor = (!partial && cached.cursor) || undefined
@@ -132,7 +132,7 @@ export function createListLoads(
         return await loadConversations(true)
       } catch (error) {
         if (error instanceof NoAnswerError) throw error
-        // The server may no longer know the cursor.
+        // The server may no longer accept the cursor, so the whole list is loaded below.
       }
     }
     if (!isCurrent()) return

@@ -24,22 +24,22 @@ export interface Gap {
 export type MessageLists = ReturnType<typeof createMessageLists>
 
 /**
- * The messages in memory. A change replaces the list and the messages concerned and leaves the others as they are, so
- * nothing inside needs to be reactive and a view redraws only the rows that changed.
+ * The messages in memory. A change replaces the list and the changed messages, but keeps all other messages. Because of
+ * this, they needn't be reactive, and a view only redraws the rows that have changed.
  */
 export function createMessageLists(
   state: ChatState,
   dividerTime: () => number | null,
   isInUse: (id: number) => boolean,
 ) {
-  /** The least recently changed first. */
+  /** By conversation id, the least recently changed first. */
   const messages = shallowReactive(new Map<number, ChatMessage[]>())
-  /** Windows into the past: the server has newer messages than these lists. */
+  /** Conversations whose list ends in the past after scrolling far back. The server has newer messages. */
   const newerPending = shallowReactive(new Set<number>())
   const startReached = new Set<number>()
-  /** Lists that began with a pushed or sent message: what was written before it has yet to be fetched. */
+  /** Conversations whose list began with a pushed or sent message. The messages before it haven't been fetched yet. */
   const withoutPage = new Set<number>()
-  /** Seqs that this user may not see never come. For a seq before such ones, the next that does. */
+  /** Some messages are hidden from the user. This maps the seq before such a hole to the next one that arrives. */
   const jumps = new Map<number, Map<number, number>>()
   const everything = [messages, newerPending, startReached, withoutPage, jumps]
   state.onReset(() => everything.forEach((held) => held.clear()))
@@ -57,7 +57,7 @@ export function createMessageLists(
     }
   }
 
-  /** The server has nothing between these ascending seqs. */
+  /** Notes that the server has no messages between these seqs, which are in ascending order. */
   function noteUnbroken(id: number, seqs: number[]) {
     for (const [at, seq] of seqs.entries()) {
       const next = seqs[at + 1] ?? 0
@@ -73,7 +73,7 @@ export function createMessageLists(
     }
   }
 
-  /** `kept` is what stays of the present list. */
+  /** Adds messages to a list. `kept` are the present messages that stay in it. */
   function merge(id: number, incoming: readonly ChatMessage[], kept: readonly ChatMessage[] = listOf(id)) {
     const lowest = lowestSeq(kept)
     const olderPage = incoming.length > 0 && incoming.every(({ seq }) => seq >= 1 && seq < lowest)
@@ -103,13 +103,13 @@ export function createMessageLists(
     patch(id, (message) => message.id === messageId, { revoked_at: now })
   }
 
-  /** Where the messages of this online session begin; -1 for no divider. */
+  /** Returns the index of this online session's first message, above which the divider is shown, or -1. */
   function historyDividerIndex(id: number): number {
     const since = dividerTime()
     if (since === null) return -1
     const list = listOf(id)
     const last = list.findLastIndex((message) => isConfirmed(message) && createdAt(message) < since)
-    // At the end of a window into the past, more history may follow.
+    // If the list ends in the past, the messages after it may also be from before this session.
     if (last < 0 || (newerPending.has(id) && !list.slice(last + 1).some(isConfirmed))) return -1
     return last + 1
   }

@@ -14,7 +14,7 @@ function overlay(held: ChatMessage, incoming: ChatMessage): ChatMessage {
   return preview ? { ...message, local_image_url: preview } : message
 }
 
-/** The list with each incoming message in the place of its earlier copy, or else at the end. */
+/** Returns the list with the incoming messages. Each one replaces its earlier copy, or is added at the end. */
 export function upsertMessages(
   list: readonly ChatMessage[],
   incoming: readonly ChatMessage[],
@@ -31,7 +31,7 @@ export function upsertMessages(
   for (const message of incoming) {
     const sameSend = byClientId.get(message.client_msg_id)
     const stored = sameSend !== undefined && merged[sameSend]!.id > 0
-    // What the server has stored never becomes local again, nor gives way to another message under its client id.
+    // A stored message is never replaced by its local copy, nor by another message with the same client id.
     if (stored && !message.id) continue
     const at = byId.get(message.id) ?? (stored ? undefined : sameSend) ?? merged.length
     const held = merged[at]
@@ -41,7 +41,7 @@ export function upsertMessages(
   return merged
 }
 
-/** The server dates a message when it arrives, so those queued behind it would jump above it. */
+/** The server dates a message when it arrives there. Without a new date, waiting messages would move above it. */
 function afterOwnMessages(local: ChatMessage, confirmed: readonly ChatMessage[]): ChatMessage {
   if (local.status !== 'pending') return local
   const own = confirmed.findLast(({ sender_user_id }) => sender_user_id === local.sender_user_id)
@@ -49,7 +49,7 @@ function afterOwnMessages(local: ChatMessage, confirmed: readonly ChatMessage[])
   return overtaken ? { ...local, created_at: new Date(createdAt(own) + 1).toISOString() } : local
 }
 
-/** Confirmed messages by seq; each local one before the first confirmed one that is not older. */
+/** Sorts confirmed messages by `seq`. Each local message stands before the first confirmed one that isn't older. */
 export function orderMessages(list: readonly ChatMessage[]): ChatMessage[] {
   const confirmed = list.filter(isConfirmed).sort(bySeq)
   const local = list
@@ -64,7 +64,7 @@ export function orderMessages(list: readonly ChatMessage[]): ChatMessage[] {
   return [...ordered, ...local]
 }
 
-/** Local messages always stay: nobody else has them. */
+/** Limits the length of a list. Local messages always stay, because they exist nowhere else. */
 export function capMessages(list: ChatMessage[], keep: 'oldest' | 'newest'): ChatMessage[] {
   if (list.length <= LIST_CAP) return list
   const local = list.filter((message) => !isConfirmed(message))

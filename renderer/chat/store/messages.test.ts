@@ -8,7 +8,7 @@ afterEach(() => vi.useRealTimers())
 const local = (second: number) =>
   message(0, { client_msg_id: `local-${second}`, created_at: atSecond(second) })
 
-/** With conversation 1 open, which has so many messages. */
+/** A store with conversation 1 open, which has `count` messages. */
 async function opened(count: number) {
   const store = startStore()
   store.writeMany(count)
@@ -18,7 +18,7 @@ async function opened(count: number) {
   return { ...store, asked: () => store.transport.history.mock.calls.map(([, query]) => query) }
 }
 
-/** The same, scrolled back until its newest messages have left the list. */
+/** A store with conversation 1 open, scrolled back so far that the list has dropped the newest messages. */
 async function inThePast() {
   const store = await opened(600)
   while (!store.chat.hasNewer(1)) await store.chat.loadOlder(1)

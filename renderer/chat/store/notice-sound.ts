@@ -4,7 +4,7 @@ const chirps = [
   { at: 0.13, length: 0.13, hertz: [2600, 3900, 3000] },
 ]
 
-/** A short bird tweet. Its audio context ends with it: an open one keeps the sound device awake. */
+/** Plays a short bird call. The audio context is closed after it, because an open one keeps the sound device awake. */
 export async function playNoticeSound(): Promise<void> {
   const audio = new AudioContext()
   const voice = new OscillatorNode(audio)

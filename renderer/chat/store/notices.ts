@@ -29,7 +29,7 @@ function noticeText({ kind, body }: ChatMessage): string {
 
 export type ChatNotices = ReturnType<typeof createChatNotices>
 
-/** Which messages deserve a desktop notice, what it says, and whether the page or the main process gives its sound. */
+/** Decides which messages cause a desktop notification, with which text, and whether this page plays its sound. */
 export function createChatNotices(chat: ChatStore, isEnabled: () => boolean, playSound: () => Promise<void>) {
   let lastClubSound = -Infinity
 
@@ -39,7 +39,7 @@ export function createChatNotices(chat: ChatStore, isEnabled: () => boolean, pla
   function isUnwanted(row: Conversation | undefined, { seq, kind }: Notice): boolean {
     if (!row) return false
     if (row.last_read_seq >= seq) return true
-    // Whoever is in a room is playing: a club's chatter can wait.
+    // While the user is in a room, they are playing. A club's messages only disturb them if they are mentioned.
     return (
       row.kind === 'club' && (row.muted || (useActiveRoom().activeRoom.value !== null && kind !== 'mention'))
     )
@@ -68,12 +68,12 @@ export function createChatNotices(chat: ChatStore, isEnabled: () => boolean, pla
     }
   }
 
-  /** `hint` names the member of a service conversation; `ensuring` is the fetch of its row, when one runs. */
+  /** `hint` names the member of a service conversation. `ensuring` is the load of its row, if one is running. */
   async function notifyMessage(id: number, message: ChatMessage, hint?: Served, ensuring?: Promise<void>) {
     const userId = signedInUserId()
     const { mentions } = message
     if (isCheckinKind(message.kind) || !isEnabled() || userId === null) return
-    // A mention comes with a push of its own.
+    // A mention is announced by its own push, `push.mention`.
     if (message.sender_user_id === userId || mentions.includes(userId)) return
     if (hint && !countsAsServiceUnread(hint, userId, message)) return
     if (!rowOf(id)) {

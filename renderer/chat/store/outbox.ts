@@ -36,16 +36,16 @@ function outgoingOf(message: ChatMessage): OutgoingMessage {
   return { kind, ...contentOf[kind](message), client_msg_id: message.client_msg_id }
 }
 
-/** Matches a send for as long as the server's copy has not replaced it. */
+/** Matches the local copy of a message until the server's copy has replaced it. */
 const unconfirmed = (clientId: string) => (message: ChatMessage) =>
   message.client_msg_id === clientId && !message.id
 
 /**
- * The user's messages on their way: shown at once, sent one at a time in each conversation. The server knows a
- * message by its client id, so sending it again after a lost answer doesn't double it.
+ * Sends the user's messages. They are shown at once, and sent one after the other in each conversation. The server
+ * recognises a message by its client id, so a message that is sent again after a lost answer isn't stored twice.
  */
 export function createOutbox(state: ChatState, lists: MessageLists, history: History, rows: Rows) {
-  /** A conversation has a queue for as long as its pump runs. */
+  /** The waiting messages by conversation id. A conversation only has a queue while `pump` is sending. */
   const queues = new Map<number, OutgoingMessage[]>()
   const uploads = new Map<
     string,
@@ -67,7 +67,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
   function accept(id: number, outgoing: OutgoingMessage, sent: SentMessage) {
     const { checkin_reply, checkin_greeting, checkin_rewards, ...answer } = sent
     const all = [answer, checkin_reply, checkin_greeting, ...checkin_rewards].filter((one) => !!one)
-    // A second check-in of a day is answered with the first.
+    // The server answers a second check-in on the same day with the first one. The local copy of the second is removed.
     if (answer.client_msg_id !== outgoing.client_msg_id) {
       const isLocal = unconfirmed(outgoing.client_msg_id)
       const others = lists.listOf(id).filter((message) => !isLocal(message))
@@ -77,7 +77,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
     rows.bumpConversation(id, all.at(-1)!, answer.sender_user_id)
   }
 
-  /** Whether the server has a message although its answer got lost. */
+  /** Whether a message has reached the server although the answer got lost. */
   async function hasArrived(id: number, clientId: string): Promise<boolean> {
     if (!lists.listOf(id).some(unconfirmed(clientId))) return true
     const stored = await history.findMessage(id, (held) => held.client_msg_id === clientId && held.id > 0)
@@ -113,7 +113,7 @@ export function createOutbox(state: ChatState, lists: MessageLists, history: His
         await deliver(id, outgoing, isCurrent)
       } catch (cause) {
         const error = outgoing.kind === 'image' ? IMAGE_FAILURE : reasonOf(cause)
-        // Its push may have confirmed it before the answer was lost: shown as failed, it would be written twice.
+        // A push may already have confirmed the message. If it were shown as failed, the user would send it again.
         if (isCurrent()) lists.patch(id, unconfirmed(outgoing.client_msg_id), { status: 'failed', error })
       }
       if (!isCurrent()) return

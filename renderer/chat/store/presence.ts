@@ -5,7 +5,7 @@ import type { ChatState } from './state'
 
 export type Presence = ReturnType<typeof createPresence>
 
-/** Whether the members whom the user serves are online. Answers count by when they were asked for, not when they came. */
+/** Whether the members whom the user serves are online. The latest request decides, not the latest answer. */
 export function createPresence(state: ChatState) {
   const members = shallowReactive(new Map<number, { revision: number; online?: boolean }>())
   let revisions = 0

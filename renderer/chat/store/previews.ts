@@ -4,7 +4,7 @@ import type { ChatState } from './state'
 
 export type Previews = ReturnType<typeof createPreviews>
 
-/** A club's channel that the user looks into without belonging to it stays out of the list. */
+/** The channels of clubs that the user looks at without being a member. They aren't in the list of conversations. */
 export function createPreviews(state: ChatState) {
   const { previewConversation } = state
   const temporary = shallowReactive(new Set<number>())

@@ -28,7 +28,7 @@ export function handleChatPush(chat: ChatStore, notices: ChatNotices, push: Chat
   const { type, conversation_id: id, service_member_user_id: member } = push
   if (!isId(id)) return
   if (chat.isTemporary(id) && (chat.previewActive !== id || type === 'push.mention')) return
-  // Says that this is a service conversation, and whose, before its row is known.
+  // Only set for a service conversation. It names the member even before the conversation's row is loaded.
   const hint = isId(member) ? { service_member_user_id: member } : undefined
 
   switch (type) {
@@ -38,7 +38,7 @@ export function handleChatPush(chat: ChatStore, notices: ChatNotices, push: Chat
       chat.bumpConversation(id, message)
       void chat.applyPush(id, message)
       void notices.notifyMessage(id, message, hint, ensuring)
-      // On the phone, perhaps: the card here must not ask for it once more.
+      // The user may have checked in on another device. Then the card here must not ask them to check in again.
       if (message.kind === 'checkin' && message.sender_user_id === signedInUserId())
         void refreshAfterCheckin()
       break

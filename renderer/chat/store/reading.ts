@@ -3,10 +3,10 @@ import type { ListLoads } from './list-loads'
 import type { ChatState } from './state'
 import type { Unread } from './unread'
 
-/** After so long a mark that got lost is sent again. Nobody else would: its message is read, and no other may come. */
+/** A lost read mark is sent again after this time. Nothing else would do so, because the message is already read. */
 const RESEND_MS = 30_000
 
-/** A read counts here at once, and its mark is kept until the server has it. */
+/** Marks messages as read. This counts here at once, and the mark is kept until the server has it. */
 export function createReading(state: ChatState, unread: Unread, loads: ListLoads) {
   const { pendingReads, rowOf } = state
   let resend: ReturnType<typeof setTimeout> | undefined
@@ -16,7 +16,7 @@ export function createReading(state: ChatState, unread: Unread, loads: ListLoads
     state.track(id, id === state.lastRegistered ? 'touched' : 'advanced')
     const row = rowOf(id)
     if (!row || seq <= row.last_read_seq) return
-    // Which of the read messages had counted can only be told from those in memory.
+    // If some of the read messages aren't in memory, it isn't known how many of them had counted as unread.
     const guessed =
       seq < row.last_seq && row.unread > 0 && unread.passedBy(row, seq).length < seq - row.last_read_seq
     Object.assign(row, unread.readUpTo(row, seq))
@@ -54,8 +54,8 @@ export function createReading(state: ChatState, unread: Unread, loads: ListLoads
   }
 
   /**
-   * Each mark as it is: what has arrived since it was set, nobody has seen. The server refuses those of conversations
-   * that have gone.
+   * Sends the marks again as they were set, because the user hasn't seen the messages that have arrived since. Marks of
+   * conversations that have gone from the list are skipped: the server would refuse them.
    */
   const resendMarks = () => Promise.allSettled([...pendingReads.keys()].filter(rowOf).map(sendMark))
 

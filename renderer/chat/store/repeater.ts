@@ -1,8 +1,8 @@
 import type { ChatState } from './state'
 
 /**
- * Runs `work` once at a time for each conversation. A request during a run shares it and, with `again`, has it
- * repeated: its answer may be older than what the request is about. Failures are ignored.
+ * Runs `work` once at a time for each conversation. A request during a run shares this run. With `again`, the work is
+ * then repeated, because the first answer may be older than the reason for the request. Failures are ignored.
  */
 export function createRepeater(state: ChatState, work: (id: number) => Promise<unknown>) {
   const runs = new Map<number, { again: boolean; done?: Promise<void> }>()

@@ -89,7 +89,7 @@ const useStore = defineStore('room-social', () => {
   watch(
     roomId,
     () => {
-      // What the last room has not answered must not lock this one.
+      // An action in the previous room that is still unanswered must not block the actions in this one.
       actions.end()
       busy.value = false
       error.value = ''

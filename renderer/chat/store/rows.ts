@@ -15,14 +15,14 @@ export interface ConversationSettings {
 
 interface UnreadFilter {
   includeMuted?: boolean
-  /** Only this room's conversation counts; with null, no room's. */
+  /** Which room's conversation counts. Null: no room's. Undefined: every room's. */
   roomId?: number | null
   kind?: ConversationKind
 }
 
 export type Rows = ReturnType<typeof createRows>
 
-/** What messages and the user's settings do to the rows of the list. */
+/** Updates the rows of the list after messages and after changes of the user's settings. */
 export function createRows(
   state: ChatState,
   lists: MessageLists,
@@ -30,19 +30,19 @@ export function createRows(
   { isTemporary }: Previews,
 ) {
   const { conversations, rowOf } = state
-  /** The conversation that a new message moved last; `silent` for a check-in. */
+  /** The conversation with the latest new message. `silent`: the message was a check-in. */
   const lastBumped = shallowRef<{ id: number; kind: 'new' | 'silent'; token: number } | null>(null)
   let bumps = 0
-  /** The conversations asked for since the list load that looks for them began; null while none runs. */
+  /** The missing conversations that were requested while the list is being loaded to find others. Otherwise null. */
   let soughtSince: Set<number> | null = null
   state.onReset(() => {
     lastBumped.value = null
     soughtSince = null
   })
 
-  /** For a conversation that was just opened: a list load in flight may not know it yet. */
+  /** Adds a conversation that was just opened. A list that is being loaded may lack it and must not remove it. */
   function putConversation(conversation: Conversation) {
-    // Not as touched: a list that comes later knows the user's settings, and the answer to an open may not.
+    // The row of a conversation just opened may lack its settings. With `touched`, the list's answer couldn't add them.
     state.track(conversation.id, 'advanced')
     state.put(conversation)
   }
@@ -59,12 +59,12 @@ export function createRows(
     await loads.loadConversations(true).catch(() => {})
     if (!isCurrent()) return
     soughtSince = null
-    // A conversation that began, or a message that came, after the list was asked for is not in its answer.
+    // The answer lacks conversations and messages that are newer than the request. Then the list is loaded again.
     const isBehind = (id: number) => (rowOf(id)?.last_seq ?? Infinity) < lists.localMax(id)
     if ([...sought].some((id) => isMissing(id) || isBehind(id))) void seekInList()
   }
 
-  /** Fetches the row of a conversation that the list lacks; only the fetch of a `single` one can be waited for. */
+  /** Loads a conversation that the list lacks. With `single` it is loaded alone, and only then can it be awaited. */
   function ensureConversation(id: number, single = false, again = true): Promise<void> | undefined {
     if (!isMissing(id)) return
     if (single) return loads.refresh(id, again)
@@ -73,13 +73,13 @@ export function createRows(
   }
 
   function takeAsLast(row: Conversation, message: ChatMessage) {
-    // Check-ins come from every member every day, and would keep their channel on top.
+    // A check-in doesn't count as activity: every member sends one every day, which would keep the channel at the top.
     if (!isCheckinKind(message.kind)) row.last_activity_at = message.created_at
     else if (row.last_activity_at === undefined) row.last_activity_at = row.last_message_at
     Object.assign(row, lastMessageFields(message))
   }
 
-  /** Messages of `readerId` are not unread. */
+  /** Updates a conversation's row for a new message. Messages of `readerId` don't count as unread. */
   function bumpConversation(id: number, message: ChatMessage, readerId = signedInUserId()) {
     const { seq, sender_user_id: sender } = message
     const live = !message.revoked_at && !state.revoked.has(message.id)
@@ -110,7 +110,7 @@ export function createRows(
     state.commit()
 
     if (ahead > 0 && live) lastBumped.value = { id, kind: checkin ? 'silent' : 'new', token: ++bumps }
-    // Only the server knows which of the messages in between count.
+    // Only the server knows which of the messages in between count as unread.
     if (service && ahead > 0 && (ahead > 1 || loads.isRefreshing(id))) void loads.refresh(id)
   }
 

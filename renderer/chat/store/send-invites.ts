@@ -4,8 +4,8 @@ import { isOutcomeUnknown } from '../../core/api/outcome'
 import { useChat } from './shared-store'
 
 /**
- * Invites friends and whole channels in one request. After a lost answer it looks into their conversations: told of a
- * failure, the user would write to all of them once more.
+ * Invites friends and whole channels in one request. If the answer gets lost, this function looks for the invites in
+ * their conversations. Otherwise the user would see a failure and invite all of them again.
  */
 export async function sendInvites(
   roomId: number,
@@ -26,7 +26,7 @@ export async function sendInvites(
   } catch (failure) {
     if (!isOutcomeUnknown(failure)) throw failure
     const found = await Promise.all(looks.map((look) => look()))
-    // They went out together, so one that is there speaks for all.
+    // All invites were sent together, so if one has arrived, all have.
     if (!found.includes(true)) throw failure
     return { sent: userIds.length + clubIds.length, failed: [] }
   }

@@ -7,10 +7,10 @@ import type { ChatTransport } from './transport'
 
 export const range = (from: number, to: number) => Array.from({ length: to - from + 1 }, (_, at) => from + at)
 
-/** Lets everything run that waits for no timer. */
+/** Runs everything that doesn't wait for a timer. */
 export const settle = () => vi.advanceTimersByTimeAsync(0)
 
-/** The server does the mock's next call at once; its answer arrives, or is lost, when the test says so. */
+/** The server handles the mock's next call at once, but the test decides when its answer arrives or gets lost. */
 export function delayAnswer<Args extends unknown[], T>(mock: {
   getMockImplementation(): ((...args: Args) => Promise<T>) | undefined
   mockImplementationOnce(call: (...args: Args) => Promise<T>): unknown
@@ -30,7 +30,7 @@ export function delayAnswer<Args extends unknown[], T>(mock: {
   return { arrive: end(false), lose: end(true) }
 }
 
-/** A store of a signed-in user before a small server, whose messages all belong to conversation 1. */
+/** The store of a signed-in user, with a small fake server. All messages of the server belong to conversation 1. */
 export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | null = null) {
   signIn()
   const server = { rows, granted: undefined as number[] | undefined, log: [] as ChatMessage[] }
@@ -56,7 +56,7 @@ export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | 
       cursor: 'fresh',
       service_conversation_ids: server.granted,
     })),
-    // Pages come in any order.
+    // The server's pages may have any order, so this one is reversed.
     history: vi.fn<ChatTransport['history']>(async (_id, query) => ({
       items: page(query).toReversed(),
       last_seq: lastSeq,
@@ -89,7 +89,7 @@ export function startStore(rows: Conversation[] = [row(1)], cached: ChatCache | 
     cache,
     screen,
     write,
-    /** Spends a seq on a message that this user may not see. */
+    /** Adds a message that this user may not see, so its seq never arrives. */
     hide: () => void ++lastSeq,
     writeMany: (count: number) => range(1, count).forEach(() => write()),
     push,

@@ -17,9 +17,9 @@ const lastMessageOf = (row: Conversation) => ({
   last_mention_seq: row.last_mention_seq,
 })
 
-/** Staff open a member's conversation past the list; registering it keeps list loads from undoing or dropping it. */
+/** Adds service conversations that were just opened. `register` protects them from lists that lack them. */
 export function createServiceOpens(state: ChatState, unread: Unread, presence: Presence) {
-  /** `before`: the local row's settings when the open began. */
+  /** Merges an opened conversation with its local row. `before`: the local settings when the open began. */
   function combine(opened: Conversation, local: Conversation, before?: Settings): Conversation {
     const newer = local.last_seq > opened.last_seq ? local : opened
     const position = Math.max(local.last_read_seq, opened.last_read_seq)
@@ -35,7 +35,7 @@ export function createServiceOpens(state: ChatState, unread: Unread, presence: P
     }
   }
 
-  /** Whoever begins an open calls its `finish`, whatever comes of it. */
+  /** Called before the request to open a conversation. The caller must always call `finish` in the end. */
   return function beginClubServiceOpen() {
     const before = new Map(state.conversations.value.map(({ id, muted, pinned }) => [id, { muted, pinned }]))
     const recordPresence = presence.beginServicePresenceSnapshot()
@@ -44,7 +44,7 @@ export function createServiceOpens(state: ChatState, unread: Unread, presence: P
 
     function register(opened: Conversation, applyPresence = false): boolean {
       const { id } = opened
-      // A reset forgets the tracker, as `finish` does.
+      // The tracker is removed by `finish` and by a reset of the store.
       if (!state.openTrackers.has(left) || opened.kind !== 'club_service' || left.has(id)) return false
       if (applyPresence) recordPresence([opened])
       state.lastRegistered = id

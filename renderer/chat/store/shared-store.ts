@@ -14,21 +14,21 @@ const onScreen = ref<number | null>(null)
 
 export const conversationOnScreen = (): number | null => onScreen.value
 
-/** The conversation that the user has before them, or null: its messages need no notice. */
+/** Sets the conversation that the user can see, or null. Its messages cause no notifications. */
 export function setChatNoticeView(conversationId: number | null): void {
   onScreen.value = conversationId
   bridge().notifications.view(conversationId)
 }
 
-/** The user has written something here and not sent it. */
+/** Whether the conversation has an unsent draft. */
 export const hasDraft = (conversationId: number): boolean =>
   Boolean(useWorkspace().chatDrafts[conversationId]?.trim())
 
 const useStore = defineStore('chat', () => {
   const { activeRoom } = useActiveRoom()
   /**
-   * A room's conversation ends with the user's stay in the room, but never while they have it before them or have left
-   * words in it.
+   * Whether a conversation must leave the list. A room's conversation does when the user has left the room, but not
+   * while it is on screen or has an unsent draft.
    */
   const isOver = ({ id, kind, room_id }: Conversation) =>
     kind === 'room' && room_id !== activeRoom.value?.id && id !== onScreen.value && !hasDraft(id)

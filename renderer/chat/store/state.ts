@@ -5,19 +5,19 @@ import { useAccount } from '../../core/data'
 import { sortConversations } from '../model'
 import type { ChatTransport } from './transport'
 
-/** Where the conversation list waits for the next start. */
+/** Keeps the list of conversations for the next start. */
 export interface ChatCacheAdapter {
   load(): Promise<ChatCache | null>
   save(cache: ChatCache): void
 }
 
-/** What happened to rows while a list load was in flight, and its older answer must not undo. */
+/** Conversations that have changed during the load of a list. Its answer may be older and must not undo that. */
 export interface LoadTracker {
-  /** Keep their local version. */
+  /** The local row stays as it is. */
   touched: Set<number>
-  /** Opened or left: the answer says nothing about the user's access to them. */
+  /** The conversation was opened or left. The answer can't tell whether the user may see it. */
   registered: Set<number>
-  /** Got a message, were read or were loaded again: the newer version wins. */
+  /** The conversation got a message, was read or was loaded again. The newer row is used. */
   advanced: Set<number>
 }
 
@@ -25,7 +25,7 @@ export const signedInUserId = (): number | null => useAccount().currentUser?.id 
 
 export type ChatState = ReturnType<typeof createChatState>
 
-/** What the subjects of the chat store share. Rows for which `isOver` holds leave the list. */
+/** The state that all parts of the chat store share. Rows for which `isOver` is true are removed from the list. */
 export function createChatState(
   transport: () => ChatTransport,
   cache: ChatCacheAdapter,
@@ -43,19 +43,19 @@ export function createChatState(
     conversations,
     previewConversation,
     loadTrackers,
-    /** For each open of a service conversation in flight, the conversations left since it began. */
+    /** For each service conversation that is being opened: the ids of conversations that were left meanwhile. */
     openTrackers: new Set<Set<number>>(),
-    /** Read here, and not yet confirmed by the server. */
+    /** By conversation id: the seq up to which the user has read here, until the server confirms it. */
     pendingReads: new Map<number, number>(),
-    /** The message ids known to be revoked, with the time at which that was heard. */
+    /** The ids of revoked messages, with the time at which the client learned of it. */
     revoked: new Map<number, string>(),
     cursor: undefined as string | undefined,
-    /** The service conversation that an open registered last; the server's list need not hold it. */
+    /** The service conversation that was last registered by an open. The server's list may lack it. */
     lastRegistered: undefined as number | undefined,
 
     rowOf: (id: number | undefined) => conversations.value.find((row) => row.id === id),
 
-    /** The returned test fails once the store was reset: answers asked for before that are dropped. */
+    /** Returns a function that is true until the store is reset. Answers that arrive after a reset are dropped. */
     begin() {
       const began = generation
       return () => began === generation
@@ -65,7 +65,7 @@ export function createChatState(
       for (const tracker of loadTrackers) for (const set of sets) tracker[set].add(id)
     },
 
-    /** Ends every change of the list: takes out what is over, sorts the rest and saves it. */
+    /** Called at the end of every change of the list. Removes ended conversations, sorts the others and saves them. */
     commit(rows = conversations.value) {
       const left = toRaw(rows)
         .map(toRaw)
@@ -78,7 +78,7 @@ export function createChatState(
       })
     },
 
-    /** In the place of the row with its id, else as a new one. */
+    /** Replaces the row with the same id, or adds a new one. */
     put(row: Conversation): void {
       const rows = conversations.value
       const at = rows.findIndex(({ id }) => id === row.id)

@@ -4,8 +4,8 @@ import { useChat } from './shared-store'
 import { signedInUserId } from './state'
 
 /**
- * Opens a member's conversation with the club's staff, the user's own or another's, and gives its id; nothing once
- * the caller has moved on. With `checkin` the server puts the day's check-in card into it.
+ * Opens a member's conversation with the club's staff and returns its id. The member can be the user or somebody else.
+ * Returns undefined if `isCurrent` is false by then. With `checkin`, the server adds the day's check-in card.
  */
 export async function openStewardConversation(
   club: { id: number; name?: string; avatar_url?: string | null },
@@ -29,14 +29,14 @@ export async function openStewardConversation(
     if (!fetched) {
       await chat.waitForHydration()
       if (!isCurrent()) return
-      // The inbox is for the staff's eyes; the user's own conversations are all in the list.
+      // Only staff may read the inbox. The user's own conversations are all in the list.
       if (!listed() && own) {
         await chat.loadConversations()
         if (!isCurrent()) return
       } else if (!listed()) {
         const item = await api.getClubServiceInboxItem(club.id, id)
         if (!isCurrent()) return
-        // A push or a list load may have brought it meanwhile.
+        // A push or a list load may have added the conversation meanwhile.
         if (!listed())
           fetched = { ...item, club_name: club.name ?? null, club_avatar_url: club.avatar_url ?? null }
       }

@@ -116,7 +116,7 @@ test('the conversation of a room goes with the room, unless it is on screen', as
   await settle()
   expect([chat.unreadCount(), chatCache.set.mock.lastCall]).toMatchObject([0, [ME, { conversations: [] }]])
 
-  // The next start finds the room that the last one ended in, and a server that doesn't answer.
+  // The client starts again. Its cache still has the conversation of a room, and the server doesn't answer.
   chatCache.get.mockResolvedValueOnce({ cursor: '', conversations: [room(1), row(4, { unread: 1 })] })
   list.mockRejectedValue(new Error('down'))
   await expect(chat.hydrate()).rejects.toThrow('down')

@@ -17,7 +17,7 @@ function pollWhileSocketIsDown() {
   watch(
     [socketReady, signedInUserId],
     ([ready, userId], [wasReady]) => {
-      // One that we closed ourselves is idle: the user is signing out.
+      // The state is `idle` if the client has closed the socket itself, because the user is signing out.
       if (wasReady && !ready && userId !== null && socketState.value !== 'idle') resyncChat(true)
       if (ready || userId === null) {
         clearInterval(poll)
@@ -28,7 +28,7 @@ function pollWhileSocketIsDown() {
   )
 }
 
-/** Keeps conversations in step with the server, and the machine's notices with the user's preference. */
+/** Keeps the conversations up to date, and tells the main process whether the user wants notifications. */
 export function startChatSync({ notifications }: { notifications: boolean }): void {
   if (handlePush) return
   const chat = useChat()
@@ -36,7 +36,7 @@ export function startChatSync({ notifications }: { notifications: boolean }): vo
   const isEnabled = () => notifications && social.preferences.notifications_enabled
   const notices = createChatNotices(chat, isEnabled, playNoticeSound)
 
-  // Detached: the sync lives as long as the page, whichever view starts it.
+  // A detached scope, because the sync must run as long as the page, whichever view has started it.
   effectScope(true).run(() => {
     watch(
       [signedInUserId, isEnabled],
@@ -56,5 +56,5 @@ export const forwardChatPush = (push: ChatPush): void => handlePush?.(push)
 export const resyncChat = (resetPresence: boolean): void => void useChat().resync(resetPresence)
 export const applyServicePresence = (memberId: number, online: boolean): void =>
   useChat().applyServicePresence(memberId, online)
-/** Over all conversations. */
+/** The number of unread messages in all conversations. */
 export const unreadCount = (): number => useChat().unreadCount()

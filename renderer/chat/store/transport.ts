@@ -27,11 +27,11 @@ const httpTransport: ChatTransport = {
   revoke: (messageId) => api.revokeMessage(messageId),
 }
 
-/** A connection that has lost an answer may be dead. Its heartbeat finds out within this time. */
+/** A socket that has lost an answer may be dead, so it isn't used for this time. Its heartbeat finds out by then. */
 const DISTRUST_MS = 90_000
 let distrustedUntil = 0
 
-/** For what can be asked twice, a send by its client id: the answer that the socket has lost comes over HTTP. */
+/** Repeats a request over HTTP if its answer gets lost. This must be safe: messages have a client id for that. */
 const reliably =
   <Args extends unknown[], T>(
     bySocket: (...args: Args) => Promise<T>,
@@ -53,7 +53,7 @@ const listBySocket = reliably(async (cursor?: string, _id?: number, knownService
 }, httpTransport.list)
 
 const socketTransport: ChatTransport = {
-  // The socket only knows the whole list.
+  // The socket can only load the whole list.
   list: (cursor, id, knownServiceIds) =>
     (id === undefined ? listBySocket : httpTransport.list)(cursor, id, knownServiceIds),
   history: reliably(

@@ -1,7 +1,7 @@
 import { shallowReactive } from 'vue'
 import type { ChatState } from './state'
 
-/** Types under this user id. */
+/** The user id under which the AI steward types. */
 export const AI_STEWARD = 0
 
 const TYPING_MS = 5000
@@ -10,7 +10,7 @@ const MAX_STEPS = 12
 export interface StewardToolStep {
   id: string
   tool: string
-  /** Shown while it runs. */
+  /** Shown while the step is running. */
   label: string
   doneLabel: string
   state: 'running' | 'done' | 'error'
@@ -22,7 +22,7 @@ interface Typist {
   timer: ReturnType<typeof setTimeout>
 }
 
-/** Who is typing where, and what the AI steward does meanwhile. */
+/** Keeps track of who is typing in which conversation, and of the AI steward's steps. */
 export function createTyping(state: ChatState) {
   const typists = shallowReactive(new Map<number, Typist[]>())
   const toolSteps = shallowReactive(new Map<number, StewardToolStep[]>())
@@ -54,7 +54,7 @@ export function createTyping(state: ChatState) {
     else typists.delete(id)
   }
 
-  // A hidden window's timers come late, so the time decides.
+  // In a hidden window the timers run late, so `until` decides.
   const typingUsers = (id: number) =>
     typistsOf(id)
       .filter(({ until }) => until > Date.now())
@@ -63,7 +63,7 @@ export function createTyping(state: ChatState) {
   function applyStewardToolStep(id: number, step: StewardToolStep) {
     const steps = stewardToolSteps(id)
     let at = steps.findIndex((kept) => kept.id === step.id)
-    // The same thing done twice in a row is shown once.
+    // If two successive steps are the same, they are shown as one.
     if (at < 0 && steps.at(-1)?.doneLabel === step.doneLabel) at = steps.length - 1
     toolSteps.set(id, at < 0 ? [...steps, step].slice(-MAX_STEPS) : steps.with(at, { ...steps[at], ...step }))
   }

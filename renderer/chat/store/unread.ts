@@ -5,9 +5,9 @@ import { signedInUserId, type ChatState } from './state'
 
 export type Unread = ReturnType<typeof createUnread>
 
-/** What a read position means for a row's unread number. */
+/** Calculates how many messages of a conversation are unread after the user has read up to a position. */
 export function createUnread(state: ChatState, lists: MessageLists) {
-  /** The messages in memory that reading up to the position passes. */
+  /** Returns the messages in memory that become read if the user has read up to `position`. */
   const passedBy = (row: Conversation, position: number) =>
     lists.listOf(row.id).filter(({ seq }) => seq > row.last_read_seq && seq <= position)
 
@@ -19,7 +19,7 @@ export function createUnread(state: ChatState, lists: MessageLists) {
     return Math.max(0, Math.min(row.unread - read.length, beyond))
   }
 
-  /** The row once it is read at least up to the position. */
+  /** Returns the row as read up to `position`, or unchanged if the user has read that far already. */
   const readUpTo = (row: Conversation, position: number): Conversation =>
     position > row.last_read_seq
       ? { ...row, last_read_seq: position, unread: unreadAfterRead(row, position) }

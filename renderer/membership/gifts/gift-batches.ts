@@ -8,12 +8,12 @@ const FAILED = '加载失败，请重试'
 
 interface OpenBatch {
   batch: GiftCodeBatch
-  /** None while they load, and when that failed. */
+  /** Undefined while the codes are loading, and if that has failed. */
   codes?: GiftCode[]
   error?: string
 }
 
-/** The user's purchases of codes, and the one that is open; that of `orderNo` opens by itself. */
+/** Lists the gift codes that the user has bought, by batch. The batch of `orderNo` opens by itself. */
 export function useGiftBatches(orderNo?: string) {
   const batches = shallowRef<GiftCodeBatch[]>([])
   const total = ref(0)
@@ -40,7 +40,7 @@ export function useGiftBatches(orderNo?: string) {
   const loadMoreBatches = () =>
     whileLoading(async () => {
       const reply = await api.listMyGiftCodes(page + 1)
-      // A purchase since the last page has moved every batch down by one.
+      // A purchase since the last page has moved all batches down by one, so this page repeats one.
       const fresh = reply.items.filter(({ id }) => !batches.value.some((held) => held.id === id))
       batches.value = [...batches.value, ...fresh]
       total.value = reply.total

@@ -27,11 +27,11 @@ export function countGiftCodeStatuses(codes: readonly GiftCode[], now = Date.now
 
 export const joinGiftCodes = (codes: readonly string[]): string => codes.join('\n')
 
-/** Codes that ran out or were voided. */
+/** The number of codes that have expired or were voided. */
 export const lapsedCount = ({ quantity, used_count, valid_count }: GiftCodeBatch): number =>
   Math.max(0, quantity - used_count - valid_count)
 
-/** The server can't be asked for an order's batch, only for the list. */
+/** Searches the list page by page, because the server can't look up a batch by its order. */
 export async function findGiftCodeBatch(orderNo: string, firstPage = 1): Promise<GiftCodeBatch | undefined> {
   for (let page = firstPage; ; page += 1) {
     const { items, total, page_size } = await api.listMyGiftCodes(page)

@@ -37,7 +37,7 @@ function choicesOf({ needs_club, clubs, club_id, club_name }: RedeemPreview): Cl
   })
 }
 
-/** The answer for the present subject, and no earlier one's. Nothing is asked without a subject. */
+/** Asks about the current subject and drops late answers about earlier ones. Asks nothing if the subject is empty. */
 function useLookup<T>(subject: () => string, ask: (subject: string) => Promise<T>, otherwise: string) {
   const state = shallowRef<{ loading?: boolean; answer?: T; error?: string }>({})
   const attempts = ref(0)
@@ -54,13 +54,13 @@ function useLookup<T>(subject: () => string, ask: (subject: string) => Promise<T
       )
       if (!lookup.aborted) state.value = outcome
     },
-    // At once: for no moment may one code stand beside another's clubs.
+    // Synchronous, so that a code is never shown with the clubs of another code.
     { immediate: true, flush: 'sync' },
   )
   return { state, retry: () => void (attempts.value += 1) }
 }
 
-/** One code, given or of an order, and the clubs at which it can be spent. */
+/** Lets the user choose a code, which is given or belongs to an order, and a club at which it can be used. */
 export function useGiftUse(props: { orderNo?: string; code?: string }) {
   const given = computed(() => props.code?.trim() ?? '')
   const order = useLookup(

@@ -8,7 +8,7 @@ export interface GiftCodeRedemptionTarget {
   code: string
 }
 
-/** A code that waits for its club's page to take it. Here and not in the address, which is logged. */
+/** A code that the club's page is about to take. It isn't in the page's address, because addresses are logged. */
 export const pendingGiftCodeRedemption = shallowRef<GiftCodeRedemptionTarget | null>(null)
 
 let removeHook: (() => void) | undefined
@@ -20,7 +20,7 @@ export function clearPendingGiftCodeRedemption(): void {
 }
 onAccountReset(clearPendingGiftCodeRedemption)
 
-/** Opens the club's page and leaves the code there, for as long as the user stays. */
+/** Opens the club's page and hands it the code. The code is dropped when the user leaves the page. */
 export async function beginGiftCodeRedemption(
   router: Router,
   target: GiftCodeRedemptionTarget,

@@ -14,11 +14,11 @@ export function useMembershipPanel(
   const latest = useLatest()
   const clubId = ref(access().preferredClubId)
   const paymentBusy = ref(false)
-  /** A membership was obtained here; whether the account shows it yet is another matter. */
+  /** Whether the user has got a membership in this panel. The account may not show it yet. */
   const obtained = ref(false)
   const syncing = ref(false)
 
-  /** A membership was obtained, here or elsewhere. A payment or redemption that still runs here ends first. */
+  /** Whether the user has got a membership. If it was elsewhere, a running payment or redemption here ends first. */
   const activated = computed(
     () =>
       obtained.value ||
@@ -33,7 +33,7 @@ export function useMembershipPanel(
   })
 
   const busy = computed(() => syncing.value || (!activated.value && (paymentBusy.value || tickets.busy)))
-  // At once: the owner drops the panel as soon as the gate is open, unless it knows that the panel is at work.
+  // Synchronous: the owner removes the panel as soon as the user has access, unless it knows that the panel is busy.
   watch(busy, (now) => on.busy(now), { flush: 'sync' })
 
   watch([() => access().eligibleClubs, () => access().preferredClubId, busy], ([clubs, preferred]) => {

@@ -7,7 +7,7 @@ import { myMembership } from '../my-membership'
 
 export type SandlotAccess = ReturnType<typeof useSandlotAccess>
 
-/** Whether the user may open or join a lobby room: any club's running membership lets them. */
+/** Whether the user may create or join a lobby room. They need a running membership in any club. */
 export function useSandlotAccess(enabled: MaybeRefOrGetter<boolean> = true) {
   const account = useAccount()
   const catalog = useClubCatalog(enabled)
@@ -20,7 +20,7 @@ export function useSandlotAccess(enabled: MaybeRefOrGetter<boolean> = true) {
 
   const canCreateNow = (now = Date.now()) => memberships.value.some((entry) => isMembershipUsable(entry, now))
 
-  /** The only club there is, else the one whose membership ran out last. */
+  /** The proposed club: the only one there is, or else the one whose membership has expired last. */
   const preferredClubId = computed(() => {
     if (eligibleClubs.value.length === 1) return eligibleClubs.value[0]!.id
     let latest: { id: number; end: number } | undefined

@@ -7,7 +7,7 @@ import { paymentRunning } from '../payment-running'
 import { usePaidOrders } from './paid-orders'
 import { goods } from './payment-props'
 
-/** Draws nothing itself: whoever has paid is to read of it in a dialog and over the chat, too. */
+/** Reports orders that were paid unnoticed. Uses `frameNotice`, which is visible over dialogs and the chat, too. */
 export default defineComponent(() => {
   const route = useRoute()
   const router = useRouter()
@@ -28,7 +28,7 @@ export default defineComponent(() => {
         tone: 'success',
         stays: true,
         about: path,
-        // No button during another payment: it would lead away from that one.
+        // There is no button during another payment, because it would lead the user away from that payment.
         action: paying ? undefined : { label: '查看', run: open },
       })
       const isTold = () => frameNotice.notices.value.some(({ about }) => about === path)

@@ -34,7 +34,7 @@ const stillOwed: Partial<Record<Fate, string>> = {
 }
 
 function payPath(method: PaymentMethod, pay: OrderCreated['pay'] | undefined): PayPath {
-  // An address or a code that comes with a test order could take real money.
+  // A test order may come with a payment address or a QR code. They could charge real money, so they aren't used.
   if (method.test_mode === true)
     return { testMode: true, hint: '这是测试支付，不会扣款。确认后会实际发放本环境的购买权益' }
   if (pay?.redirect_url) return { checkoutUrl: pay.redirect_url, hint: '请在支付宝收银台窗口完成支付' }
@@ -43,31 +43,31 @@ function payPath(method: PaymentMethod, pay: OrderCreated['pay'] | undefined): P
   return { hint: '正在等待支付结果' }
 }
 
-/** One order at a time, from its creation to its end. */
+/** Creates an order and follows it until it has ended. There is only one order at a time. */
 export function useCheckout(
   props: PaymentProps,
   stage: Ref<PaymentStage>,
   quote: Quote,
   on: { paid: (paid?: PaymentPaid) => void; close: () => void },
 ) {
-  /** Aborted when the dialog goes. */
+  /** Aborted when the dialog is closed. */
   const dialog = useLatest().begin()
   const error = ref('')
   const orderNo = ref('')
   const path = ref<PayPath | null>(null)
   const testConfirmed = ref(false)
-  /** What is being done with the waiting order; each excludes the others. */
+  /** What is being done with the waiting order. Only one of these can run at a time. */
   const work = ref<'simulating' | 'settling' | 'abandoning' | null>(null)
   const poll = useOrderPoll(() => work.value === 'abandoning')
   const earlier = useEarlierOrders(props)
-  // Money that arrives after all outdates what was said of its order.
+  // An order that seemed to have failed may be paid after all. The error about it is wrong then.
   watch(
     () => earlier.news,
     (news) => news && (error.value = ''),
   )
   /** The club's membership before the order. */
   let snapshot: MembershipSnapshot | undefined
-  /** The order that could not be cancelled, of which the user has been told. */
+  /** The order that couldn't be cancelled, once the user has been told so. */
   let uncancelledOrderNo = ''
 
   const staysOpen = () => Boolean(props.inline || props.returnToQuoteOnAbandon)
@@ -86,7 +86,7 @@ export function useCheckout(
     snapshot = clubId ? takeSnapshot(clubId) : undefined
     try {
       if (!method) throw new Error('请选择支付方式')
-      // Not looked for when its answer gets lost: nobody has seen how to pay it.
+      // If the answer gets lost, the order isn't searched for: without the answer, nobody knows how to pay it.
       const { order, pay } = await api.createOrder({
         kind: props.kind,
         club_id: clubId,
@@ -150,7 +150,7 @@ export function useCheckout(
     work.value = 'settling'
     error.value = ''
     stopWaiting()
-    // What it shows would ask for the money once more, for as long as a slow account takes.
+    // `path` still asks the user to pay. It must disappear now, because the account may take long to load.
     path.value = null
     quote.ticketBalance = ticket_balance ?? quote.ticketBalance
     const refreshed = await showPaidOrder(orderNo.value)
@@ -172,7 +172,7 @@ export function useCheckout(
       () => '',
       (reason: unknown) => failureText(reason, '测试付款失败，请重试'),
     )
-    // A poll may have seen the order's end before this answer came.
+    // A poll may have found the end of the order before this answer arrived.
     if (!stillWaitsFor(number)) return
     work.value = null
     error.value = failure
@@ -204,7 +204,7 @@ export function useCheckout(
     on.close()
   }
 
-  // The order itself stays: the result page follows it when the checkout's return took the user there.
+  // The order itself isn't cancelled. If the checkout has led the user to the result page, that page follows the order.
   onScopeDispose(closeCheckoutWindow)
 
   return reactive({

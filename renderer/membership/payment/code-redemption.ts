@@ -9,7 +9,7 @@ import { expectMembership } from '../expected-membership'
 import { extendedUntil, takeSnapshot, type MembershipSnapshot } from '../membership-snapshot'
 import type { PaymentProps } from './payment-props'
 
-/** Why the code must not be spent at this club; empty when it may. */
+/** Returns why the code can't be used for this club. Empty if it can. */
 function objection(preview: RedeemPreview, clubId: number | null | undefined): string {
   if (preview.kind !== 'membership') return '请输入会员兑换码'
   if (!clubId) return '请先选择要订阅的俱乐部'
@@ -20,7 +20,7 @@ function objection(preview: RedeemPreview, clubId: number | null | undefined): s
   return club.eligible ? '' : `当前俱乐部会费高于兑换码面值 ${formatMoney(preview.max_price_cents)}，无法兑换`
 }
 
-/** A code can't be sent twice: after a lost reply only the account tells whether it was spent. */
+/** Redeems a code. It can't be sent twice: after a lost reply, only the account shows whether it was used. */
 async function spend(
   code: string,
   preview: RedeemPreview,
@@ -40,7 +40,7 @@ async function spend(
 
 export type CodeRedemption = ReturnType<typeof useCodeRedemption>
 
-/** A membership code, spent at the dialog's club. */
+/** Lets the user redeem a membership code for the dialog's club. */
 export function useCodeRedemption(
   props: PaymentProps,
   allowed: () => boolean,
@@ -93,7 +93,7 @@ export function useCodeRedemption(
     } catch (failure) {
       const message = fieldFailureText(failure, '兑换失败，请稍后重试')
       const last = unanswered.value
-      // It could be used the first time. Now only that redemption can have used it.
+      // The code was valid at the first try. If it is refused now, that first try must have used it.
       const isOurs = isRefusal(failure) && failure.status !== 429 && last?.code === text
       if (isOurs) expectMembership(last.before)
       error.value = isOurs ? `${message}。刚才的兑换可能已经成功，请稍后查看会员是否到账。` : message

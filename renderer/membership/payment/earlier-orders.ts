@@ -5,13 +5,13 @@ import { inTime } from '../../core/request'
 import { askFate, cancelOrder, forgetOrder, leftOrders, showPaidOrder, type Fate } from './left-orders'
 import { pricedClubId, type PaymentProps } from './payment-props'
 
-/** The orders that were left for the same goods: who wants these again hears of money that was paid for them. */
+/** Watches earlier orders for the same goods. If one was paid after all, the user is told before they pay again. */
 export function useEarlierOrders(props: PaymentProps) {
   const quotes = useLatest()
   /** Aborted when an order is placed. From then on `PaidOrderNotice` tells of earlier payments, not this dialog. */
   let quote = quotes.begin()
   let looking = false
-  /** What the user should know before paying. */
+  /** An earlier order that is paid or being paid. The user should know this before they pay again. */
   const news = shallowRef<{ orderNo: string; fate: 'paid' | 'underway' } | null>(null)
 
   function follow(orderNo: string, fate: Fate) {
@@ -37,7 +37,7 @@ export function useEarlierOrders(props: PaymentProps) {
   }
 
   async function look() {
-    // On a silent server the requests would pile up, and the page's other requests would wait behind them.
+    // If the server is silent, the requests would pile up, and the page's other requests would wait behind them.
     if (looking) return
     looking = true
     await followAll(askFate)
@@ -45,8 +45,8 @@ export function useEarlierOrders(props: PaymentProps) {
   }
 
   /**
-   * Leaves the user no second order to pay by mistake. Settles with whether another may be placed: who has read the news
-   * and goes on wants one more.
+   * Cancels earlier orders, so that the user can't pay two by mistake. Resolves to false if an earlier order is paid or
+   * being paid: the user must read this first. If they order again after that, it resolves to true.
    */
   async function makeWay(): Promise<boolean> {
     const hasRead = news.value !== null

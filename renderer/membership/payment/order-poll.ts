@@ -13,14 +13,14 @@ export function useOrderPoll(paused: () => boolean) {
   function start(orderNo: string, answered: (reply: Order) => void) {
     const poll = latest.begin()
     let asking = false
-    // Not `pollWhileVisible`: the user pays in another window, or on the phone.
+    // `pollWhileVisible` would stop while the user pays in another window or on the phone.
     const timer = setInterval(async () => {
       if (asking || paused()) return
       asking = true
       const asked = api.getOrder(orderNo).then((reply) => {
         if (reply?.order && !poll.aborted && !paused()) answered(reply)
       })
-      // Only the wait ends, not the request: a slow server's answers all come later than that.
+      // The request itself goes on after this time, because a slow server may need longer for every answer.
       await inTime(asked, CHECKOUT_LIMIT_MS).catch(() => {})
       asking = false
     }, POLL_MS)

@@ -25,7 +25,7 @@ const paid: Ending = {
   icon: 'check',
   tone: 'success',
 }
-/** `failed` is none: the gateway may still report the money. */
+/** The final states of an order. `failed` isn't one of them: the payment service may still report the money. */
 const endings = new Map<string, Ending>([
   ['paid', paid],
   ['partially_refunded', paid],
@@ -41,7 +41,7 @@ const endings = new Map<string, Ending>([
   ['refunded', { heading: '订单已退款', message: '这笔订单已退款。', icon: 'rotate', tone: 'info' }],
 ])
 
-/** Follows an order until it has ended, for about a minute; then again when the user comes back, or asks. */
+/** Follows an order for about a minute or until it has ended, and again when the user returns or asks for it. */
 export function useOrderResult(orderNo: () => string) {
   const status = ref('')
   const message = ref('')

@@ -7,17 +7,17 @@ import { onWindowFocus } from '../window-focus'
 import { askFate, forgetOrder, leftOrders, showPaidOrder } from './left-orders'
 
 const LOOK_MS = 10_000
-/** After this nobody is likely to be paying any more: the order is asked for only when the user comes back. */
+/** After this time, the order is probably not being paid. It is only checked when the user returns to the window. */
 const LIKELY_MS = 15 * 60_000
 
-/** Finds, one at a time, the orders that were paid after the client had lost sight of them. */
+/** Finds orders that were paid while the client no longer followed them. Reports them one after the other. */
 export function usePaidOrders(isShown: (orderNo: string) => boolean) {
   const paidOrderNo = ref('')
-  /** Until the user has read of it, here or elsewhere. */
+  /** The paid order, until the user has read about it here or elsewhere. */
   const paidOrder = computed(() => leftOrders().find(({ orderNo }) => orderNo === paidOrderNo.value))
   let looking = false
 
-  /** The newest is followed by its own dialog while a payment runs. */
+  /** Returns the orders that no dialog follows. While a payment is running, its dialog follows the newest order. */
   const lostOrders = () => leftOrders().slice(0, paymentRunning.value ? -1 : undefined)
 
   async function findPaid(orders: LeftOrder[]): Promise<LeftOrder | undefined> {

@@ -485,7 +485,7 @@ describe('a code', () => {
     const input = document.querySelector<HTMLInputElement>('[aria-label=会员兑换码]')!
     input.value = 'X'
     input.dispatchEvent(new Event('input'))
-    // Vue lets no event reach a listener of the same millisecond.
+    // Vue ignores an event in the same millisecond in which its listener was added.
     await pass(1)
     input.form!.dispatchEvent(new Event('submit', { bubbles: true }))
     await pass()

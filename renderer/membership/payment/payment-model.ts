@@ -36,7 +36,7 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
 
   const ordering = computed(() => stage.value === 'paying' || stage.value === 'waiting')
   const busy = computed(() => ordering.value || redemption.redeeming)
-  // At once, so that the owner's other offer is blocked before a second click can reach it.
+  // Synchronous, so that the owner can block its other offer before a second click reaches it.
   watch(busy, (now) => on.busy(now), { flush: 'sync' })
   usePaymentRunning(() => busy.value || stage.value === 'done')
 
@@ -62,7 +62,7 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
   function lookAtEarlierOrders() {
     if (stage.value === 'quote' && checkoutEnabled.value) void checkout.earlier.look()
   }
-  // The user may pay one on the phone meanwhile.
+  // The user may pay an earlier order on the phone while this dialog is open.
   pollWhileVisible(lookAtEarlierOrders, 10_000)
 
   onMounted(quote.loadQuote)
@@ -91,7 +91,7 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
     busy,
     title: computed(() => (redeemOnly.value ? '兑换会员' : goods[props.kind].title)),
     redeemOnly,
-    /** The price and the ways to pay are what the dialog is about now. */
+    /** Whether the dialog shows the price and the payment methods. */
     quoting: computed(() => checkoutEnabled.value && stage.value === 'quote'),
     error: computed(() => checkout.error || quote.error),
     realnameRequired,

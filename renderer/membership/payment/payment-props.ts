@@ -4,11 +4,11 @@ export type PaymentKind = OrderRequest['kind']
 export type PaymentStage = 'quote' | 'paying' | 'waiting' | 'done'
 
 export interface InlinePaymentOptions {
-  /** Nothing can be started. */
+  /** The user can't start a payment or redeem a code. */
   disabled: boolean
-  /** Day tickets are offered beside it and get the primary button. */
+  /** Whether day tickets are offered beside the payment. They get the primary button then. */
   preferTickets: boolean
-  /** Any other club's membership would do as well. */
+  /** Whether the membership of any other club would serve the user as well. */
   anyClub?: boolean
 }
 
@@ -16,9 +16,9 @@ export interface PaymentProps {
   kind: PaymentKind
   clubId?: number | null
   clubName?: string
-  /** When given for a membership, even empty, the dialog only redeems this code. */
+  /** If this is set for a membership, even to an empty text, the dialog only redeems this code. */
   initialRedeemCode?: string
-  /** Stands in its owner's dialog, without a frame of its own. */
+  /** If this is set, the payment is part of its owner's dialog and has no frame of its own. */
   inline?: InlinePaymentOptions
   returnToQuoteOnAbandon?: boolean
 }
@@ -26,7 +26,7 @@ export interface PaymentProps {
 export interface PaymentPaid {
   method: 'payment' | 'redeem'
   accessUntil?: string
-  /** Only of a redeemed code. */
+  /** Only set for a redeemed code. */
   days?: number
 }
 

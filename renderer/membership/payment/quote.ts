@@ -16,14 +16,14 @@ export function promoRemaining(endsAt: string | null, now = Date.now()): string 
 
 export type Quote = ReturnType<typeof useQuote>
 
-/** What it costs, how many, and the ways to pay. */
+/** Loads the price and the payment methods, and calculates the total for the chosen quantity. */
 export function useQuote(props: PaymentProps, enabled: () => boolean) {
   const loading = ref(true)
   const error = ref('')
   const offer = ref<PriceOffer | null>(null)
   const methods = ref<PaymentMethod[]>([])
   const methodCode = ref('')
-  /** As typed: `quantity` is what counts. */
+  /** The quantity as typed. The valid number is `quantity`. */
   const typedQuantity = ref<number | string>(1)
   const ticketBalance = ref(0)
   const latest = useLatest()
@@ -59,7 +59,7 @@ export function useQuote(props: PaymentProps, enabled: () => boolean) {
     loading.value = false
   }
 
-  /** From the beginning, with the loading line. */
+  /** Starts again from the beginning, and shows that the price is loading. */
   function restart() {
     loading.value = enabled()
     error.value = ''

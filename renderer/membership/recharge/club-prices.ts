@@ -4,7 +4,7 @@ import { featureFlags, useLatest } from '../../core/data'
 
 const MOST_AT_ONCE = 4
 
-/** The monthly fee of each club, asked for once, a few at a time, the selected club first. */
+/** Loads the monthly fee of each club once. A few are loaded at the same time, the selected club first. */
 export function useClubPrices(clubIds: () => number[], selected: () => number | null) {
   const owner = useLatest().begin()
   const prices = reactive(new Map<number, number | 'loading' | 'unavailable'>())

@@ -17,12 +17,12 @@ export interface TicketRedemptionResult {
 
 interface Options {
   redeemed: (result: TicketRedemptionResult) => void
-  /** A check found no ticket. */
+  /** Called when a check has found no tickets. */
   unavailable?: () => void
   blocked?: () => boolean
 }
 
-/** The club's, as long as the account doesn't show what became of it. */
+/** Returns the unanswered redemption for this club, until the account shows that it has worked. */
 export function leftRedemption(clubId: number | null): LeftRedemption | undefined {
   const left = purchases.value.redemption
   const isOpen = left?.membership.clubId === clubId && isRecent(left.since) && !extendedUntil(left.membership)
@@ -33,10 +33,10 @@ const forgetRedemption = () => changePurchases({ redemption: undefined })
 
 export type TicketRedemption = ReturnType<typeof useTicketRedemption>
 
-/** Turns day tickets into days of membership, once: after a success it stays busy until its owner goes. */
+/** Redeems day tickets for days of membership, once: after a success, it stays busy until its owner is removed. */
 export function useTicketRedemption(
   clubId: () => number | null,
-  /** A number field that was emptied holds a text. */
+  /** An empty number field has a text as its value. */
   quantity: MaybeRefOrGetter<number | string>,
   { redeemed, unavailable, blocked }: Options,
 ) {
@@ -45,11 +45,11 @@ export function useTicketRedemption(
   const checked = ref(false)
   const busy = ref(false)
   const error = ref('')
-  /** Kept over a failure: when only the reply was lost, the server knows the second try for the first. */
+  /** Kept after a failure. If only the reply was lost, the server recognises the retry and takes no more tickets. */
   let requestId: string | undefined
   const before = shallowRef<LeftRedemption>()
   const replyLost = ref(false)
-  /** Takes up what an earlier dialog has left, or the client before a restart. */
+  /** Continues the unanswered redemption of an earlier dialog, which may be from before a restart. */
   function recall() {
     const left = leftRedemption(clubId())
     before.value = left?.days === toValue(quantity) ? left : undefined
@@ -60,8 +60,8 @@ export function useTicketRedemption(
   const checks = useLatest()
   const redemptions = useLatest()
 
-  // Never less than was asked for, because the server may have taken the tickets although its reply was lost: with what
-  // is left the user could not send the redemption again, and would be offered a payment.
+  // At least the number of tickets in the unanswered redemption: the server may have taken them already. With the lower
+  // balance, the user couldn't send the redemption again, and would be asked to pay instead.
   const balance = computed(() => Math.max(status.data.value?.ticket_balance ?? 0, before.value?.days ?? 0))
   const maximum = computed(() => Math.min(balance.value, MOST_AT_ONCE))
   const hasBalance = computed(() => checked.value && !status.errorText.value && status.data.value !== null)
@@ -86,7 +86,7 @@ export function useTicketRedemption(
       (reason: unknown) => failureText(reason, '读取日卡余额失败，请重试'),
     )
     if (check.aborted) return
-    // Before they pay for what the tickets may have brought already.
+    // The user must read this before they pay, because the tickets may already have extended the membership.
     error.value = failure || (replyLost.value ? '上次兑换没有收到结果，请重试，不会重复使用日卡' : '')
     checked.value = !failure
     checking.value = false
@@ -109,7 +109,7 @@ export function useTicketRedemption(
       since: Date.now(),
     }
     const { membership } = before.value
-    // Before it is sent: the client may end before the answer comes.
+    // Stored before the request is sent, because the client may end before the answer arrives.
     changePurchases({ redemption: before.value })
     let accessUntil: string
     try {
@@ -128,13 +128,13 @@ export function useTicketRedemption(
     if (!redemption.aborted) redeemed({ accessUntil, days })
   }
 
-  /** The membership's new end, once the tickets of a lost reply are gone and the account shows days for them. */
+  /** After a lost reply: the membership's new end, once the tickets are gone and the account shows the new days. */
   const arrivedUntil = computed(() => {
     if (!canRedeem.value || !replyLost.value || !before.value || !status.data.value) return
     const { balance: had, days, membership } = before.value
     return status.data.value.ticket_balance <= had - days ? extendedUntil(membership) : undefined
   })
-  // Nothing is sent: the days may have come another way, and then the request would take its tickets only now.
+  // The request isn't sent again: if the days have come from elsewhere, it would only now use the tickets.
   watch(arrivedUntil, (accessUntil) => {
     if (!accessUntil) return
     busy.value = true
@@ -146,12 +146,12 @@ export function useTicketRedemption(
   watch(
     [clubId, () => toValue(quantity)],
     ([club], [lastClub]) => {
-      // Another number is another wish. Who looks at another club may come back.
+      // With another quantity, the old redemption is void. With another club it isn't, because the user may come back.
       if (before.value && club === lastClub) forgetRedemption()
       recall()
       if (checked.value) error.value = ''
     },
-    // A change that is undone within the tick is a change too.
+    // Synchronous, so that a change counts even if it is undone within the same tick.
     { flush: 'sync' },
   )
 
@@ -165,9 +165,9 @@ export function useTicketRedemption(
     busy,
     checking,
     hasBalance,
-    /** There are tickets to offer. */
+    /** Whether the user has tickets that can be used. */
     usable,
-    /** `TicketOffer` has something to say. */
+    /** Whether `TicketOffer` has something to show. */
     offerShown,
     error,
     canRedeem,

@@ -4,5 +4,5 @@ import { fetchResource, useResource } from '../../core/resources'
 export const useTicketStatus = (enabled: MaybeRefOrGetter<boolean> = true) =>
   useResource('ticket-status', [], { enabled })
 
-/** Asks anew. A push that restarts the fetch meanwhile doesn't make it fail, as it would a plain refetch. */
+/** Loads the status again. If a push restarts the load meanwhile, this doesn't fail, but a plain `refetch` would. */
 export const fetchTicketStatus = () => fetchResource('ticket-status', [], { force: true })

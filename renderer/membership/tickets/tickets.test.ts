@@ -132,7 +132,7 @@ describe('redeeming', () => {
     await refreshResources(['ticket-status'])
     await pass()
     expect(redeemed.mock.calls).toEqual(ended)
-    // What was asked for can still be asked for; the balance from before it would be a lie.
+    // The two tickets can still be requested again. The balance from before the request would be wrong.
     expect([shop.sent('POST /tickets/redeem').length, tickets.balance]).toEqual([1, 2])
   })
 

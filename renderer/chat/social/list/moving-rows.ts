@@ -2,7 +2,7 @@ import { nextTick, watch, type Ref } from 'vue'
 
 const GLIDE = { duration: 340, easing: 'cubic-bezier(0.22, 1, 0.36, 1)' }
 
-/** When the order changes, each row glides from where it stood to where it stands. */
+/** Animates each row from its old place to its new one when the order of the list changes. */
 export function animateMovingRows(list: Readonly<Ref<HTMLElement | null>>, order: () => string): void {
   watch(order, async () => {
     if (matchMedia('(prefers-reduced-motion: reduce)').matches) return

@@ -3,10 +3,10 @@ import { useSocialView } from '../view-model'
 
 type Direction = 'up' | 'down'
 
-/** A row that is cut off by no more than this counts as visible. */
+/** In px. A row counts as visible if no more than this is cut off. */
 const TOLERANCE = 6
 
-/** Points to the unread rows outside the scrolling list's viewport, and leads to them. */
+/** Counts the unread rows that are scrolled out of view, and scrolls to them. */
 export function useUnreadLocator(viewport: Readonly<Ref<HTMLElement | null>>) {
   const model = useSocialView()
   const floatingUnread = shallowRef<{ dir: Direction; count: number } | null>(null)
@@ -18,7 +18,7 @@ export function useUnreadLocator(viewport: Readonly<Ref<HTMLElement | null>>) {
     model.filteredConversations.filter((row) => (row.unread > 0 && !row.muted) || model.hasMention(row)),
   )
 
-  /** In list order. By the layout and not by what is drawn: a row that glides is already where it is going. */
+  /** Returns the unread rows in list order. While a row is moving, `offsetTop` is already its final place. */
   function unreadRows(list: HTMLElement) {
     return unreadConversations.value.flatMap(({ id }) => {
       const element = list.querySelector<HTMLElement>(`[data-conversation-id="${id}"]`)
@@ -39,13 +39,13 @@ export function useUnreadLocator(viewport: Readonly<Ref<HTMLElement | null>>) {
     else floatingUnread.value = allAbove ? { dir: 'up', count: rows.length } : null
   }
 
-  /** Without a direction, each call visits the next unread row. */
+  /** Scrolls to an unread row in this direction. Without a direction, each call goes to the next unread row. */
   function locateUnread(dir?: Direction) {
     const list = viewport.value
     const rows = list ? unreadRows(list) : []
     if (!list || rows.length === 0) return
     const { id, element } = rows.find(({ outside }) => outside === dir) ?? rows[cursor++ % rows.length]!
-    // Not `scrollIntoView`, which would also scroll the frames around the list.
+    // `scrollIntoView` would also scroll the elements around the list.
     list.scrollTo({
       top: element.offsetTop - (list.clientHeight - element.offsetHeight) / 2,
       behavior: 'smooth',

@@ -6,7 +6,7 @@ import { failureText } from '../../../ui'
 /** The dialog of blocked players. */
 export function useBlocks() {
   const blocksOpen = ref(false)
-  // Opening the dialog asks anew.
+  // The list is loaded again whenever the dialog opens.
   const list = useResource('blocks', [], { enabled: blocksOpen, staleTime: 0 })
   const unblocking = ref<number | null>(null)
   const error = ref('')

@@ -10,7 +10,7 @@ export type SocialChannel = 'room' | 'club_service' | 'chat'
 export const isActiveRoom = ({ kind, room_id }: Conversation): boolean =>
   kind === 'room' && room_id === useActiveRoom().activeRoom.value?.id
 
-/** One that the user answers for a club, as opposed to the user's own questions to its staff. */
+/** Whether the user answers for a club in this conversation. False for the user's own questions to a club's staff. */
 export const isStewardSideConversation = (conversation: Conversation): boolean =>
   conversation.kind === 'club_ai_consult' || isServiceSteward(conversation)
 

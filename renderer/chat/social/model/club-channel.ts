@@ -5,8 +5,8 @@ import { openClubConversation } from '../../store'
 import type { Selection } from './selection'
 
 /**
- * Shows a club's channel, unless the selection has moved or `wanted` says no by the time that it is there. The user may
- * have begun to write elsewhere by then.
+ * Opens a club's channel and shows it, unless the selection has changed by then or `wanted` returns false. If the user
+ * is writing elsewhere, the channel is shown after that.
  */
 export async function openClubChannel(
   selection: Selection,
@@ -26,7 +26,7 @@ export async function openClubChannel(
   }
 }
 
-/** Whoever joins a club gets its channel into the list, and can write in it if it is on screen as a preview. */
+/** When the user joins a club, adds its channel to the list, or lets them write in it if it is on screen already. */
 export function listJoinedChannels({ findClubChannel }: Selection): void {
   const account = useAccount()
   const stay = useLatest().begin()
@@ -34,14 +34,14 @@ export function listJoinedChannels({ findClubChannel }: Selection): void {
   watch(joined, (now, before) => {
     for (const clubId of now)
       if (!before.includes(clubId) && !findClubChannel(clubId))
-        // A failure is silent, because nobody asked for this. Opening the channel by hand tries again and tells.
+        // The user hasn't asked for this, so a failure stays silent. If they open the channel, it is tried again.
         openClubConversation(clubId, () => !stay.aborted).catch(() => {})
   })
 }
 
 const announce = (id: number) => socketRequest('ctl.club.preview', { conversation_id: id })
 
-/** The server pushes the channel of a club that the user hasn't joined only while it knows that it is looked at. */
+/** Tells the server which club's channel the user is previewing. Only then does the server push its messages. */
 export function reportPreviews({ chat, notice }: Selection, watchedId: Readonly<Ref<number>>): void {
   let steps = Promise.resolve()
 

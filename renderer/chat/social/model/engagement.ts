@@ -1,27 +1,27 @@
 import { onScopeDispose, readonly, ref, type Ref } from 'vue'
 import { choosingFile } from '../../../ui'
 
-/** So soon after the last word or message another may follow, and it is meant for the same people. */
+/** After typing or sending, the user may go on writing to the same people within this time. */
 const PAUSE_MS = 3000
-/** What a press opens may take so long to appear. */
+/** A dialog may take this long to appear after the click that opens it. */
 const OPENING_MS = 400
 
 const DIALOGS = `dialog:modal, [role="dialog"], [${choosingFile}]`
 
-/** Whether the user is in the middle of something in the layer. */
+/** Finds out whether the user is writing a message in the layer or has opened a dialog there. */
 export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
-  /** They write a message, or have opened a dialog. Another conversation that opens unasked waits for the end of that. */
+  /** True while the user writes or has a dialog open. A conversation that opens by itself waits until this is false. */
   const isEngaged = ref(false)
-  /** Where the user is. A dialog lies over that place, and leads back to it. */
+  /** The element with the focus. A dialog doesn't count, because the focus returns from it to this element. */
   let place: Element | null = null
   let next: ReturnType<typeof setTimeout> | undefined
 
-  /** The layer has no other text area. */
+  /** The composer is the only text area in the layer. */
   const isComposer = (element: Element | null): element is HTMLTextAreaElement =>
     element instanceof HTMLTextAreaElement && !!layer.value?.contains(element)
 
   function look() {
-    // A press has yet to land, and another conversation could take away what it lands on.
+    // The mouse button is still down. Another conversation could remove the pressed element before the click.
     if (document.querySelector(':active')) return
     const isOpen = document.querySelector(DIALOGS) !== null
     const isWritten = isComposer(place) && place.value.trim() !== ''
@@ -30,7 +30,7 @@ export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
 
   function onAction({ target }: Event) {
     const focused = document.activeElement
-    // Asked only when it changes: the search through the page would slow each key.
+    // Only if the focus has changed: searching the page for dialogs at every key press would slow down typing.
     const hasMoved = focused !== place && !document.querySelector('dialog:modal')
     if (hasMoved && !focused?.closest(DIALOGS)) place = focused
     const isChoosingFile = target instanceof Element && target.hasAttribute(choosingFile)
@@ -40,7 +40,7 @@ export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
   }
 
   const listening = new AbortController()
-  // Captured, because some dialogs keep such events to themselves.
+  // Capturing, because some dialogs stop the propagation of these events.
   for (const action of ['focusin', 'focusout', 'click', 'input', 'change', 'cancel', 'keyup'])
     document.addEventListener(action, onAction, { signal: listening.signal, capture: true })
   onScopeDispose(() => {

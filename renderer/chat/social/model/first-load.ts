@@ -16,7 +16,7 @@ export function useFirstLoad(
   loadPresence: () => Promise<void>,
 ) {
   const { chat, loading, channel, selectedId, visibleConversations, skipInitialSelection } = selection
-  /** Outdated by the next list that comes, which a message or a resync may bring before another try. */
+  /** The last failure. Its text disappears when a list arrives, which may also happen without a retry. */
   const failed = ref({ text: '', listsBefore: 0 })
   const error = computed(() => (failed.value.listsBefore === chat.wholeLoads ? failed.value.text : ''))
   const stay = useLatest().begin()
@@ -68,7 +68,7 @@ export function useFirstLoad(
   }
 
   onMounted(() => {
-    // The conversations don't wait for it.
+    // The conversations are loaded at the same time.
     void loadPresence()
     return load(async () => {
       await chat.hydrate()

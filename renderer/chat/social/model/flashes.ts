@@ -6,7 +6,7 @@ type ConversationFlash = 'new' | 'silent' | 'locate'
 
 const DURATIONS_MS = { new: 1150, silent: 1150, locate: 1400 }
 
-/** Rows light up for a moment when a message moves them, or when the user is led to them. */
+/** Highlights a row for a moment when a new message has moved it, or when the list has scrolled to it. */
 export function useFlashes() {
   const chat = useChat()
   const flashingConversations = reactive<Record<number, ConversationFlash>>({})

@@ -4,8 +4,8 @@ import { openClubChannel } from './club-channel'
 import type { Selection } from './selection'
 
 /**
- * The layer goes where the user goes: into the room that they enter, and to the club that they look at. In a narrow
- * window it would cover the room that has just opened, and so stays as it is.
+ * Shows the conversation of the room that the user enters, and the channel of the club that they are looking at. In a
+ * narrow window, the layer stays as it is when a room opens, because it would cover the room.
  */
 export function followRoomAndClub(
   selection: Selection,
@@ -15,7 +15,7 @@ export function followRoomAndClub(
   const { activeRoom, expanded, section, channel, loading, skipInitialSelection } = selection
   const workspace = useWorkspace()
   const pickedClub = () => (onClubsPage.value ? workspace.selectedClub : 0)
-  /** How the drawer stood before the first of the rooms that followed each other. */
+  /** Whether the drawer was open before the user entered a room, or the first of several rooms in a row. */
   let savedExpanded: boolean | undefined
 
   function enterRoom(roomId: number) {
@@ -25,7 +25,7 @@ export function followRoomAndClub(
     expanded.value = true
   }
 
-  /** False when the user was looking at something else, which then stays. */
+  /** Returns false if the user was looking at another conversation, which then stays on screen. */
   function leaveRoom(): boolean {
     const shown = section.value === 'messages' && channel.value === 'room'
     if (shown) selection.reselectAfterRoom()
@@ -44,8 +44,8 @@ export function followRoomAndClub(
     ([roomId, , isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      // While the user writes, a conversation may be waiting in `whenFree` for the end of that, and `moves.end` would drop
-      // it. The next one that has to wait takes its place by itself.
+      // While the user is writing, a conversation may be waiting in `whenFree`, and `moves.end` would drop it. If
+      // another one has to wait, it replaces the first by itself.
       else if (!selection.isEngaged.value) selection.moves.end()
 
       if (roomId) {

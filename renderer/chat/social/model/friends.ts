@@ -23,19 +23,19 @@ function grouped(friends: Friend[]): [name: string, friends: Friend[]][] {
   )
 }
 
-/** Keeps the friends and their requests loaded while the view lives. */
+/** Keeps the friends and the friend requests up to date while the view exists. */
 export function useFriendsLoad() {
   const friends = useResource('friends', [])
   const requests = useResource('friend-requests', [])
   return {
-    // A failure stays in the cache until the next try has ended.
+    // A failure stays in the cache until the retry has ended. The retry must be shown as loading all the same.
     loading: computed(() => friends.loading.value || (!!friends.errorText.value && friends.isLoading.value)),
     error: friends.errorText,
     retryLoad: () => Promise.all([friends.refetch(), requests.refetch()]),
   }
 }
 
-/** The friends as they are listed, and what the user does with one of them. */
+/** The list of friends, and the actions for each friend. */
 export function useFriends(selection: Selection) {
   const { notice } = selection
 
@@ -55,12 +55,12 @@ export function useFriends(selection: Selection) {
     selection.expanded.value = true
   }
 
-  /** Whose first chat the server is opening; 0 for none. */
+  /** The id of the friend with whom a first chat is being opened on the server. 0 if there is none. */
   const openingChat = ref(0)
   async function startChat({ user_id: userId }: Friend) {
     selection.overtakeLoad()
     const move = selection.moves.begin()
-    // One that is in the list opens as it does from there, without a wait for the server.
+    // A chat that is already in the list opens without waiting for the server.
     const known = findDirect(userId)
     if (known) return showDirect(known)
 
@@ -70,7 +70,7 @@ export function useFriends(selection: Selection) {
     try {
       const answer = api.normalizeConversation(await api.openDirectConversation(userId))
       if (move.aborted) return
-      // What was pushed meanwhile is newer than the answer.
+      // If a push has already added the conversation, its data is newer than the answer.
       const row: Conversation = { ...answer, ...selection.findVisible(answer.id), peer_user_id: userId }
       selection.chat.putConversation(row)
       selection.whenFree(() => showDirect(row))

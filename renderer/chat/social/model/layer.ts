@@ -4,7 +4,7 @@ import { useEngagement } from './engagement'
 import { useSocialPanelWidth } from './panel-width'
 
 export interface SocialProps {
-  /** The window is too narrow for a drawer beside the main content. */
+  /** Whether the window is too narrow for a drawer beside the main content. */
   readonly fullscreenMode: boolean
   /** Grows each time the user turns to the main window. */
   readonly mainInteraction: number
@@ -21,7 +21,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
   const { width: panelWidth, ...resizer } = useSocialPanelWidth(socialPanel, headerMinimum)
 
   const drawerExpanded = ref(true)
-  /** Beside a drawer: whether the page would be open if the window were narrowed now. */
+  /** Whether the page is open in a narrow window, or would be if the window were narrowed now. */
   const fullscreenOpen = ref(false)
   const expanded = computed({
     get: () => (props.fullscreenMode ? fullscreenOpen.value : drawerExpanded.value),
@@ -39,18 +39,18 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
     if (!props.fullscreenMode && expanded.value) fullscreenOpen.value = true
   }
 
-  // The drawer and the page are open each by itself, and what the user writes or has opened would go with either.
+  // The drawer and the page are opened separately. Whatever the user is writing or has opened must stay visible.
   watch(
     () => props.fullscreenMode,
     () => engagement.isEngaged.value && (expanded.value = true),
     { flush: 'sync' },
   )
 
-  // The mode is watched too: a window that is widened while the page slides out never hears the end of that slide.
+  // `fullscreenMode` is watched, too: if the window is widened during the slide, `finishSocialExit` isn't called.
   watch(
     [() => props.fullscreenMode && expanded.value, () => props.fullscreenMode],
     async ([covering, fullscreenMode], [before]) => {
-      // A page that closes still covers the window; `finishSocialExit` tells when it is gone.
+      // While the page slides out, it still covers the window. `finishSocialExit` reports when it is gone.
       if (covering || !fullscreenMode || before === undefined) emit('fullscreenChange', covering)
       if (!covering) return
       await nextTick()

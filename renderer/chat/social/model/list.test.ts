@@ -92,7 +92,7 @@ test('a setting changes only when the server agrees', async () => {
   server['PATCH /conversations/2'] = refusal('置顶太多了')
   await model.togglePinned(row(2))
   expect([listed(), noticed()]).toEqual([[1, 2], '置顶太多了'])
-  // The server was only slow.
+  // The server was only slow, and the change arrives after all.
   model.chat.applySettings(2, { pinned: true })
   await settle()
   expect([listed(), noticed()]).toEqual([[2, 1], undefined])

@@ -31,7 +31,7 @@ export function useConversationList(selection: Selection) {
   const account = useAccount()
 
   const filter = ref<ConversationFilter>('all')
-  /** Opened from a filtered list: the row stays under the pointer although it has been read or handled. */
+  /** Rows that were opened from a filtered list. They stay in place although they have been read or handled. */
   const keptInFilter = reactive(new Set<number>())
   const passesFilter = (row: Conversation) => filters[filter.value](row)
 
@@ -67,7 +67,7 @@ export function useConversationList(selection: Selection) {
     !searchText.value ||
     folded(`${conversationLabel(row)} ${conversationSummary(row)}`).includes(searchText.value)
 
-  /** The inbox knows neither the user's settings nor the club, and pushes may have overtaken it. */
+  /** Adds the user's settings and the club to a search result. Uses the local row if pushes have made it newer. */
   function withLocalState(found: Conversation): Conversation {
     const local = selection.findVisible(found.id)
     const club = account.stewardClubs.find(({ id }) => id === found.club_id)
@@ -100,7 +100,7 @@ export function useConversationList(selection: Selection) {
     return room && matchesSearch(room) && passesFilter(room) ? [room, ...chatRows()] : chatRows()
   })
 
-  // A summary names whom its message mentions, who may be nobody that the user has met.
+  // The summary of a conversation names the people whom the last message mentions. The directory may not know them yet.
   watch(
     () => (expanded.value ? filteredConversations.value.flatMap(mentionedIn) : []),
     (userIds) => lookupPeople(userIds),

@@ -5,28 +5,28 @@ import { accountEpoch } from '../../../core/data'
 import { channelOf, isActiveRoom } from './channels'
 import type { Selection } from './selection'
 
-/** The player's card asks for the composer while it is still open, and a modal dialog keeps the focus to itself. */
+/** The player's card requests the composer while it is open itself. A modal dialog keeps the focus until it closes. */
 function modalClosed(): Promise<unknown> | undefined {
   const modal = document.querySelector('dialog:modal')
   if (modal) return new Promise((resolve) => modal.addEventListener('close', resolve, { once: true }))
 }
 
-/** Serves the requests by which other screens, the tray and notices lead into the layer. */
+/** Handles the requests of other pages, the tray and notifications to show something in the layer. */
 export function useNavigation(selection: Selection, isCursorInComposer: () => boolean) {
   const { section, channel, search, selectedId, expanded, current, focusRequest } = selection
   const chatPanel = shallowRef<{ focusComposer: () => unknown } | null>(null)
 
   /**
-   * A button of this page has taken the cursor out of the composer. If it is back, the user has begun to write while
-   * the server was slow. Requests from outside the page, such as a press on a message's card, name no sender.
+   * Whether the user has begun to write since they pressed the button that sent the request. The button took the focus
+   * from the composer, so a cursor there is new. Requests from outside the page set neither of the two fields.
    */
   const isLate = ({ focusComposer, accountEpoch: sender }: SocialNavigation) =>
     selection.isEngaged.value && isCursorInComposer() && (focusComposer || sender !== undefined)
 
   function handleSocialNavigation(request: SocialNavigation) {
-    // Whoever has just sent one message may already begin the next, which isn't for the conversation that opens then.
+    // The user may have begun the next message by then. It isn't meant for this conversation, which gets no cursor.
     if (isLate(request)) selection.whenFree(() => navigate(request, false))
-    // On the way from a card the cursor stays in the composer.
+    // If the user was writing when they clicked a notification, the cursor moves to the new conversation.
     else navigate(request, request.focusComposer || (!!request.conversationId && isCursorInComposer()))
   }
 
@@ -68,7 +68,7 @@ export function useNavigation(selection: Selection, isCursorInComposer: () => bo
     async ([panel, shown, request, open]) => {
       if (!panel || !shown || !request || !open) return
       if (request.roomId ? shown.room_id !== request.roomId : shown.id !== request.conversationId) return
-      // The composer takes no focus before the stage around it has become visible.
+      // The composer can't get the focus until the stage around it is visible.
       await nextTick()
       await new Promise(requestAnimationFrame)
       await modalClosed()

@@ -11,7 +11,7 @@ import type { StewardSearchMember } from './steward-search'
 
 const OPEN_FAILED = '打开管家会话失败'
 
-/** What a click on a row of the list, or on a member whom the steward search found, leads to. */
+/** Opens a conversation when the user clicks a row of the list, or a member whom the steward search has found. */
 export function useOpening(
   selection: Selection,
   list: ConversationList,
@@ -20,7 +20,7 @@ export function useOpening(
   const { chat, search } = selection
   const account = useAccount()
 
-  /** What the search found may be unknown to the chat store, which alone can show a conversation. */
+  /** Opens a search result. It must be added to the chat store first, which only shows what it knows. */
   function openFound(row: Conversation) {
     const open = chat.beginClubServiceOpen()
     try {

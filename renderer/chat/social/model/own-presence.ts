@@ -20,7 +20,7 @@ export function useOwnPresence(notice: NoticeSlot) {
       if (!query.loaded) failed(failure)
     }
   }
-  // It may also come by a refresh that nobody asked for here.
+  // The preferences may also arrive through a refresh elsewhere. Then the failure is out of date.
   watch(presenceLoaded, () => notice.withdraw(LOAD_FAILED))
 
   async function changePresence(presence?: OwnPresence) {

@@ -3,7 +3,7 @@ import { useElementRect } from '../../../ui'
 
 const STORAGE_KEY = 'vostrala.social.width'
 const WIDEST = 760
-/** Of the parent's width. */
+/** The largest share of the parent's width that the drawer may take. */
 const LARGEST_SHARE = 0.3
 const KEY_STEP = 16
 
@@ -12,7 +12,7 @@ interface Drag {
   pointerId: number
   startX: number
   startWidth: number
-  /** The document's own styles, to be put back. */
+  /** The document's own `cursor` and `userSelect`, which are restored after the drag. */
   cursor: string
   userSelect: string
 }
@@ -26,7 +26,7 @@ function readWidth(): number {
   }
 }
 
-/** The drawer's width: what the user chose, as far as the window has room for it. */
+/** The width of the drawer: the width that the user has chosen, limited to the space in the window. */
 export function useSocialPanelWidth(
   panel: Readonly<Ref<HTMLElement | null>>,
   minimum: Ref<number> = ref(280),
@@ -48,7 +48,7 @@ export function useSocialPanelWidth(
     try {
       localStorage.setItem(STORAGE_KEY, String(stored.value))
     } catch {
-      // The width holds until the client quits.
+      // The width is lost when the client quits.
     }
   }
 

@@ -29,7 +29,7 @@ export function useRequests() {
   }
 
   const loadRequests = () => alone(requestsLoading, '好友申请加载失败', refreshFriendRequests)
-  // A later refresh may bring the list after all.
+  // If a later refresh brings the list, the failed load no longer matters.
   const { state } = useResource('friend-requests', [])
   watch(
     () => state.value.data,
@@ -62,7 +62,7 @@ export function useRequests() {
       cancel: api.cancelFriendRequest,
     }[action]
     await send(id)
-    // The list may come much later, and would offer the buttons once more until then.
+    // The request is removed at once, because the new list may arrive much later and still show its buttons until then.
     const others = (requests: FriendRequest[]) => requests.filter((request) => request.id !== id)
     changeResource('friend-requests', [], ({ incoming, outgoing }) => ({
       incoming: others(incoming),

@@ -10,7 +10,7 @@ import type { Selection } from './selection'
 /** The value of `resolving` while all pending conversations are being marked. */
 export const RESOLVING_ALL = -1
 const NOT_SET = '设置失败，请重试'
-/** What the notices of both ways to mark speak of, so that a success takes away an earlier count of failures. */
+/** The subject of all notices about handled conversations, so that a success replaces an earlier failure. */
 const RESOLVING = 'resolve-all'
 
 type Settings = Partial<Pick<Conversation, 'pinned' | 'muted' | 'ai_paused_until' | 'service_pending'>>
@@ -30,7 +30,7 @@ function menuOf(row: Conversation): PopupMenuItem[] {
   ]
 }
 
-/** What the user does to conversations without opening them. Nothing changes here before the server has agreed. */
+/** Actions on conversations that don't have to be opened for this. Nothing changes here until the server has agreed. */
 export function useRowActions(selection: Selection, list: ConversationList) {
   const { chat, notice } = selection
   const resolving = ref(0)
@@ -45,7 +45,7 @@ export function useRowActions(selection: Selection, list: ConversationList) {
     list.updateStewardSearchConversation(id, settings)
   }
 
-  /** What was last said to have failed. The server may only have been slow, and tell of the change later. */
+  /** The last change that was reported as failed. If it arrives after all, the notice is removed. */
   const missed = shallowRef<{ id: number; wanted: Settings } | null>(null)
   function hasComeLate() {
     if (!missed.value) return false
@@ -62,7 +62,7 @@ export function useRowActions(selection: Selection, list: ConversationList) {
     try {
       const settings = await ask()
       const now = selection.findVisible(id)
-      // A push may have told of this change already, and of a later one.
+      // A push may have brought this change already, and even a later one. Then the answer is out of date.
       const isCurrent = (name: string) =>
         !now || now[name as keyof Settings] === before[name as keyof Settings]
       if (Object.keys(settings).every(isCurrent)) apply(id, settings)
@@ -95,7 +95,7 @@ export function useRowActions(selection: Selection, list: ConversationList) {
   async function resolve(row: Conversation) {
     await api.resolveClubServiceConversation(row.id)
     apply(row.id, { service_pending: false })
-    // The conversation is handled whatever becomes of its read mark, which the store sends again by itself.
+    // If only the read mark fails, the conversation is resolved all the same. The store repeats the mark by itself.
     if (canMarkRead(row)) await chat.markRead(row.id).catch(() => {})
   }
 

@@ -318,7 +318,7 @@ describe('navigation requests', () => {
     const { model } = await openSocial()
     const card = document.createElement('dialog')
     card.showModal()
-    // This DOM knows no modal state.
+    // The test environment doesn't support `:modal`.
     vi.spyOn(document, 'querySelector').mockReturnValueOnce(card)
     const focusComposer = vi.fn(() => card.open)
     model.chatPanel = { focusComposer }

@@ -8,7 +8,7 @@ import { useTransientNotice } from '../../../ui'
 import { hasDraft, useChat, useRoomSocial } from '../../store'
 import { channelOf, isActiveRoom, type SocialChannel } from './channels'
 
-/** The selection and the ways to move it: what every other piece of the social model stands on. */
+/** The selected conversation and the functions that change it. All other parts of the social model use them. */
 export type Selection = ReturnType<typeof useSelection>
 
 export const folded = (text: string): string => text.toLocaleLowerCase('zh-CN')
@@ -25,18 +25,18 @@ export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boo
   const search = toRef(workspace, 'socialSearch')
   const channel = ref<SocialChannel>('chat')
   const loading = ref(true)
-  /** The user or a request chose while the list loaded: the end of the load must not choose again. */
+  /** True if something was selected while the list was loading. Then the end of the load must not select again. */
   const skipInitialSelection = ref(false)
   const focusRequest = shallowRef<SocialNavigation | null>(null)
 
-  /** A move that waits for the server is overtaken by the next one, and by whatever else changes the selection. */
+  /** Changes of the selection that wait for the server. Any other change of the selection aborts them. */
   const moves = useLatest()
   watch([section, channel, selectedId], moves.end, { flush: 'sync' })
   onScopeDispose(() => notice.dismiss())
 
   /**
-   * For whatever opens unasked, or so late that the user has turned to something else: it waits until they have sent or
-   * left their message, and closed what they have open. Their own next move overtakes it.
+   * Calls `open` once the user isn't writing and has no dialog open. For conversations that open by themselves, or so
+   * late that the user has begun something else. If the user changes the selection first, `open` isn't called.
    */
   function whenFree(open: () => void) {
     if (!isEngaged.value) return open()
@@ -49,7 +49,7 @@ export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boo
     if (loading.value) skipInitialSelection.value = true
   }
 
-  /** A room that was left is still there for the words that the user hadn't sent. */
+  /** Without the rooms that the user has left, unless such a room still holds an unsent draft. */
   const visibleConversations = computed(() =>
     chat.conversations.filter((row) => row.kind !== 'room' || isActiveRoom(row) || hasDraft(row.id)),
   )
@@ -83,14 +83,14 @@ export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boo
   })
 
   /**
-   * How often the user has pressed a button that leads to a section. An ended room in which they have unsent words stays
-   * on screen until the selection changes, and the button of their next room changes only this: the channel is `room`
-   * already.
+   * Counts how often the user has pressed a button that leads to a section. A room that has ended with an unsent draft
+   * stays on screen until the selection changes. If the user then opens the next room, the channel is `room` already,
+   * and only this counter changes.
    */
   const choices = ref(0)
   /**
-   * While the user is engaged, only a move of the selection changes the conversation: not that its room has ended, nor
-   * that it has gone from the list.
+   * The conversation on screen, and the selection to which it belongs. While the user is engaged, the conversation only
+   * changes with the selection. It stays even if its room has ended or it has been removed from the list.
    */
   const stage = computed((before?: { place: string; row: Conversation | null }) => {
     const place = [accountEpoch.value, choices.value, section.value, channel.value, selectedId.value].join()

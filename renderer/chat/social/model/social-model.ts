@@ -47,11 +47,11 @@ export function useSocialModel(props: SocialProps, emit: SocialEmit, headerMinim
   const presence = useOwnPresence(selection.notice)
   const firstLoad = useFirstLoad(selection, onClubsPage, presence.loadPresence)
 
-  /** Overnight, what stands in the list turns from today's into yesterday's. */
+  /** Changes at midnight, so that a list left open overnight doesn't show yesterday's messages as today's. */
   const today = useToday()
   const now = useNow()
   const friendsLoad = useFriendsLoad()
-  // Each section speaks of its own list: friends that are late or failed must not read as "no friends".
+  // Each section shows its own list's state. Friends that are loading or have failed must not look like "no friends".
   const shownLoad = computed(() => (section.value === 'friends' ? friendsLoad : firstLoad))
 
   return {

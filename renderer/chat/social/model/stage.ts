@@ -6,7 +6,7 @@ import { setChatNoticeView } from '../../store'
 import { isActiveRoom } from './channels'
 import type { Selection } from './selection'
 
-/** What follows from the conversation on screen. */
+/** Everything that depends on the conversation on screen. */
 export function useStage(selection: Selection) {
   const { chat, roomSocial, notice, activeRoom, activeRoomDetail, current, roomSelected } = selection
   const account = useAccount()
@@ -30,7 +30,7 @@ export function useStage(selection: Selection) {
     return chat.isTemporary(id) || !membership?.subscribed || !!membership.banned_at
   })
 
-  // The list learns of a room's end only with its next load.
+  // The room's details are checked, too: the list only learns that a room has closed when it is loaded again.
   const room = cachedRef('room-detail', () => [current.value?.room_id ?? 0])
   const readonlyReason = computed(() => {
     if (current.value?.kind !== 'room') return ''

@@ -7,7 +7,7 @@ import { useChat } from '../../store'
 
 const DELAY_MS = 250
 
-/** What was found in one club, over the pages up to `page`. */
+/** The search results of one club, from the first page up to `page`. */
 type StewardInboxPage = Awaited<ReturnType<typeof api.listClubServiceInbox>> & { page: number }
 
 export interface StewardSearchMember {
@@ -19,12 +19,12 @@ export interface StewardSearchMember {
   passportId: string
 }
 
-/** A later record replaces an earlier one, in the earlier one's place. */
+/** Keeps one record for each id: the latest one, in the place of the first. */
 const onePer = <T>(rows: T[], id: (row: T) => number) => [
   ...new Map(rows.map((row) => [id(row), row])).values(),
 ]
 
-/** Searches the service conversations of all the user's steward clubs; where none matches, their members. */
+/** Searches the service conversations of all clubs that the user serves. If none matches, searches their members. */
 export function useStewardSearch(keyword: Readonly<Ref<string>>) {
   const account = useAccount()
   const chat = useChat()
@@ -73,7 +73,7 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
         ),
       )
       if (own.aborted) return
-      // The server pages through conversations or through members; once that flips, the page numbers mean nothing.
+      // Pages hold conversations, or members if none matches. When this switches, the page numbers are no longer valid.
       const flipped = answers.some(([clubId, { total }]) => total > 0 !== !!results.value.get(clubId)?.total)
       if (!fresh && flipped) return await fetchPages(true)
       recordPresence(answers.flatMap(([, { conversations }]) => conversations))
@@ -112,7 +112,7 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
     ),
   )
 
-  /** Without a patch the conversation leaves the results. */
+  /** Changes a conversation in the results. Removes it if `patch` is null. */
   function updateStewardSearchConversation(id: number, patch: Partial<Conversation> | null) {
     const update = (row: Conversation) => (row.id !== id ? [row] : patch ? [{ ...row, ...patch }] : [])
     results.value = new Map(
