@@ -2,25 +2,25 @@ import { secretPlaceClass } from '@vostrala/stats'
 import { flushPromises } from '@vue/test-utils'
 import { vi } from 'vitest'
 
-// For tests: what a user reads and does. On the whole document, because dialogs stand beside the page in it.
+// For tests: reads and uses the page as a user does. Searches the whole document, because dialogs lie beside the page.
 
 export const text = () => document.body.textContent ?? ''
 
-/** What the session recorder gets to see. */
+/** Returns the part of the page that the session recorder can see. */
 export function recorded() {
   const copy = document.body.cloneNode(true) as HTMLElement
   for (const place of copy.querySelectorAll(`.${secretPlaceClass}`)) place.remove()
   return copy.innerHTML
 }
 
-/** Until what was started has come to rest, the views that load on demand included. */
+/** Waits until everything that was started has finished, including views that are loaded on demand. */
 export async function settle() {
   await flushPromises()
   await vi.dynamicImportSettled()
   await flushPromises()
 }
 
-/** Takes the last control with this name: those of a dialog come after those of the page. */
+/** Returns the last control with this name, because the controls of a dialog come after those of the page. */
 export function control(name: string) {
   const found = [...document.querySelectorAll<HTMLButtonElement>('button, label')].findLast(
     (element) => element.textContent?.trim() === name || element.getAttribute('aria-label') === name,

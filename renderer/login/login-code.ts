@@ -6,7 +6,7 @@ const RESEND_MS = 60_000
 
 export const isPhoneOrEmail = (text: string) => /^(1[3-9]\d{9}|[^\s@]+@[^\s@]+\.[^\s@]+)$/.test(text)
 
-/** Has a verification code sent to a phone number or an e-mail address, at most one a minute. */
+/** Sends a verification code to a phone number or an e-mail address, at most once a minute. */
 export function useLoginCode(
   account: Readonly<Ref<string>>,
   error: Ref<string>,

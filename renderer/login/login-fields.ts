@@ -4,7 +4,7 @@ import { isPhoneOrEmail } from './login-code'
 
 export type LoginMode = 'code' | 'password' | 'totp'
 
-/** What the user types to sign in, and the login that it makes. */
+/** The fields of the sign-in form, and the login request that is made from them. */
 export function useLoginFields() {
   const mode = ref<LoginMode>('code')
   const account = ref('')

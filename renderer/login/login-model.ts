@@ -13,7 +13,7 @@ import { useConsentGate } from './terms/consent-gate'
 
 export type LoginModel = ReturnType<typeof useLoginModel>
 
-/** The sign-in page. While `diagnosing` it also offers the ways in that are hidden from most users. */
+/** The model of the sign-in page. While `diagnosing`, it also offers sign-in methods that most users don't see. */
 export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
   const { busy, error, challenge, takeover, run, begin, enter, proceed } = useSignInAttempt()
   const captcha = useCaptcha()
@@ -24,15 +24,15 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
   const byQr = ref(false)
   const secondFactorCode = ref('')
   /**
-   * The user is at the form although accounts are saved. Every way in that starts there sets it too: it saves the
-   * new account in mid-flight, and the chooser must not take the place of what is still running.
+   * Whether the form is shown although there are saved accounts. Every sign-in from the form sets this too: it saves
+   * the new account before it has finished, and the account chooser must not replace the form then.
    */
   const atForm = ref(false)
-  /** The saved account that is being signed in. Its record is saved anew on the way, and only the token stays. */
+  /** The token of the saved account that is being signed in. Its record is saved again, but the token stays. */
   const enteringToken = ref<string>()
   const offered = shallowRef<OAuthProvider[]>([])
   const selected = shallowRef<OAuthProvider>()
-  /** Raised to start a provider's authorisation afresh. */
+  /** Increased to start a provider's authorisation again. */
   const authorization = ref(0)
 
   const step = computed(() => {
@@ -63,17 +63,17 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     if (code.length < 6) return
     const entered = await run(async () => {
       await verifyLoginMfa(challenge.value, code).catch((failure: unknown) => {
-        // The next code would be written behind this one, unless the user has already corrected it.
+        // The code is cleared so that the next one isn't typed behind it, unless the user has already corrected it.
         if (isRefusal(failure) && secondFactorCode.value === code) secondFactorCode.value = ''
         throw failure
       })
-      // The server takes `challenge` only once, so it goes even if `enter` fails; until then its form stays on screen.
+      // The server accepts `challenge` only once, so it is dropped even if `enter` fails. Its form stays until then.
       await enter().finally(dropChallenge)
     }, '验证失败，请重试')
     if (!entered && error.value.includes('超时')) dropChallenge()
   }
 
-  /** Back to the saved accounts, where there are any. */
+  /** Returns to the saved accounts, or to the form if there are none. */
   function startOver() {
     dropChallenge()
     error.value = ''
@@ -122,7 +122,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
       atForm.value = true
     })
 
-  /** Goes on from a login that a phone or a provider has confirmed. */
+  /** Continues a login that a phone or a provider has confirmed. */
   const finish = (outcome: LoginOutcome) =>
     run(async () => {
       begin()

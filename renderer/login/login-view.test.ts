@@ -11,7 +11,7 @@ type Reply = { status?: number; body?: unknown }
 const user = { id: 7, nickname: '小七', avatar_url: '' }
 const signedIn = { token: 'token-7', me: { user } }
 
-/** What the server answers, by method and path; the last of several answers stays. */
+/** The server's answers, by method and path. From a list, each answer is given once, except the last, which stays. */
 let answers: Record<string, Reply | Reply[]>
 let sent: { call: string; body: any }[]
 let prefs: { accounts: unknown[]; token: string | null }
@@ -193,7 +193,7 @@ test('one attempt keeps its online id over the second factor and a takeover', as
   expect(field('验证码').value).toBe('')
   await fill('验证码', '123465')
   control('验证并登录').click()
-  // Corrected before the answer is there.
+  // The user corrects the code before the server has answered.
   await fill('验证码', '654321')
   await settle()
   await press('验证并登录')

@@ -1,6 +1,6 @@
 import { defineAsyncComponent } from 'vue'
 
-// The sign-in form is the first thing that a launch waits for: what it doesn't show at once loads when it is opened.
+// Every start of the client waits for the sign-in form. Parts that it doesn't show at first are therefore loaded later.
 export const OAuthDialog = defineAsyncComponent(() => import('./oauth/OAuthDialog.vue'))
 export const QrLoginPanel = defineAsyncComponent(() => import('./qr/QrLoginPanel.vue'))
 export const RecoveryDialog = defineAsyncComponent(() => import('./recovery/RecoveryDialog.vue'))

@@ -8,20 +8,20 @@ import { failureText } from '../ui'
 
 const HOME = '/events'
 
-/** What every way in has in common: one at a time, over a second factor and a takeover, to the page behind. */
+/** The steps of all sign-in methods: one attempt at a time, second factor, takeover, then the page to open. */
 export function useSignInAttempt() {
   const route = useRoute()
   const router = useRouter()
   const busy = ref(false)
   const error = ref('')
-  /** The server's question for a second factor. */
+  /** The id of the server's request for a second factor, or an empty text. */
   const challenge = ref('')
-  /** Set while another client of the account is online: what a takeover has to name. */
+  /** Set while another client of the account is online. A takeover must send this value. */
   const takeover = ref('')
-  /** The server reported its conflict for this id, so a takeover has to come with the same one. */
+  /** Names this attempt to the server. A takeover must send the id for which the server reported the conflict. */
   let onlineId = ''
 
-  /** Whether the work got through; its failure is shown. */
+  /** Runs `work` and shows its failure. Returns whether it succeeded. */
   async function run(work: () => Promise<void>, otherwise = '登录失败，请重试'): Promise<boolean> {
     if (busy.value) return false
     busy.value = true
@@ -31,7 +31,7 @@ export function useSignInAttempt() {
       await work()
       return true
     } catch (failure) {
-      // Signed out by this failure, the page shows it as `sessionLostMessage`; only the takeover dialog covers that.
+      // If this failure signed the user out, the page shows `sessionLostMessage`. Only the takeover dialog covers that.
       const told = sessionLostMessage.value && sessionLostMessage.value !== lostBefore && !takeover.value
       error.value = told ? '' : failureText(failure, otherwise)
       return false
@@ -62,7 +62,7 @@ export function useSignInAttempt() {
     if (isNavigationFailure(failure, NavigationFailureType.aborted)) await router.replace(HOME)
   }
 
-  /** Goes on from what the server said to a login. */
+  /** Continues after the server's answer to a login. */
   async function proceed({ mfaChallenge }: LoginOutcome) {
     if (mfaChallenge) challenge.value = mfaChallenge
     else await enter()

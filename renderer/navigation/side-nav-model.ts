@@ -8,7 +8,7 @@ export function useSideNavModel() {
   const route = useRoute()
   const router = useRouter()
   const featured = useResource('events/featured', [], { quiet: true })
-  /** Known, not supposed: while the list loads and after a failure the link stays. */
+  /** True only if the server has said that there are no events. During loading and after a failure, the link stays. */
   const withoutEvents = computed(
     () => featured.status.value === 'success' && featured.data.value.items.length === 0,
   )

@@ -3,7 +3,7 @@ import type { NotificationItem } from '../../bridge'
 import type { NotificationCardBridge } from '../../bridge/notification-card'
 import { useSnapshots } from '../core/snapshots'
 
-/** One notification: what the main process says of it, and what the user does with it. */
+/** The model of one card: its notification from the main process, and the actions of the user. */
 export function useCardModel(bridge: NotificationCardBridge) {
   const { snapshot, load } = useSnapshots(bridge, 'notifications')
   const isOpen = computed(() => Boolean(snapshot.value?.item))
@@ -11,12 +11,12 @@ export function useCardModel(bridge: NotificationCardBridge) {
   let height = 0
 
   return {
-    /** Outlives its snapshot: a card that slides away keeps its last words. */
+    /** The notification. While the card slides away, this is still the last one. */
     item: computed<NotificationItem | null>((last) => snapshot.value?.item ?? last ?? null),
     isOpen,
     load,
 
-    /** The main process shows the card from now on. */
+    /** Reports that the card is drawn. The main process then shows its window. */
     ready(drawn: number, reducedMotion: boolean) {
       height = drawn
       bridge.ready(drawn, reducedMotion)

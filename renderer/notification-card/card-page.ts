@@ -3,7 +3,7 @@ import type { NotificationCardBridge } from '../../bridge/notification-card'
 import NotificationCard from './NotificationCard.vue'
 import { startPage } from './start-page'
 
-/** Put there by the bridge script before the page starts. */
+/** The bridge script defines this before the page starts. */
 declare const notificationCard: NotificationCardBridge
 
 startPage(createApp(NotificationCard, { bridge: notificationCard }))

@@ -1,6 +1,6 @@
 import { ref, watch } from 'vue'
 
-/** An address once its picture is there to be shown; empty until then, and for good when it fails. */
+/** Returns the address after its picture has loaded. Until then, and if it fails to load, the text is empty. */
 export function useLoadedPicture(address: () => string) {
   const loaded = ref('')
   watch(

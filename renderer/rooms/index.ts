@@ -21,7 +21,7 @@ export const JoinView = () => import('./join-code/JoinView.vue')
 export const LobbyView = () => import('./lobby/LobbyView.vue')
 export const RecentRoomsView = () => import('./lobby/recent/RecentRoomsView.vue')
 export const RoomPage = () => import('./screen/RoomPage.vue')
-/** What the page shows, also without a route: tours put their own room there. */
+/** The content of `RoomPage`, which also works without a route. Guided tours show their own room in it. */
 export const RoomView = () => import('./screen/RoomView.vue')
 
 export const JoinCodeDialog = defineAsyncComponent(() => import('./join-code/JoinCodeDialog.vue'))

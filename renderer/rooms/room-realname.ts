@@ -2,14 +2,14 @@ import { computed } from 'vue'
 import { accountState } from '../core/data'
 import { useSession } from '../core/session'
 
-/** For whom the prompt is open: one opened under another account must not show. */
+/** The user for whom the prompt is open. Another account must not see it. */
 const owner = accountState<number | null>(() => null)
 
 const { currentUser } = useSession()
 const needsRoomRealname = computed(() => currentUser.value?.realname_verified === false)
 const roomRealnameOpen = computed(() => owner.value !== null && owner.value === currentUser.value?.id)
 
-/** Asked before a room is entered or created; without a verified name it opens the prompt, and the caller stops. */
+/** Called before a room is entered or created. Without a verified name, opens the prompt and returns false. */
 function requireRoomRealname(): boolean {
   if (!needsRoomRealname.value) return true
   owner.value = currentUser.value!.id

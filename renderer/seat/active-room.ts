@@ -7,13 +7,13 @@ import { exitingRoom } from './join-attempt'
 
 const activeRoom = computed(() => useAccount().currentActiveRoom)
 
-/** The one room that the user is in. */
+/** Returns the room that the user is in. There is at most one. */
 export const useActiveRoom = () => ({ activeRoom })
 
-/** The room that this client has entered last. A seat that only `/me` names may be another device's. */
+/** The last room that this client has entered. If only `/me` names a room, the user may be in it on another device. */
 const enteredRoomId = accountState<number | null>(() => null)
 
-/** The user sits in their room at this machine, so its network belongs here. */
+/** Whether the user is in their room on this machine. Only then does the room's network belong here. */
 export const isSeatedHere = computed(
   () => activeRoom.value !== null && activeRoom.value.id === enteredRoomId.value,
 )
@@ -26,9 +26,9 @@ export function setActiveRoom({ id, title }: ActiveRoom): void {
   useAccount().currentActiveRoom = { id, title }
 }
 
-/** With a room id, only that room is cleared: the user may be in another one by now. */
+/** Forgets the user's room. With a `roomId`, only if it is that room: the user may be in another one by now. */
 export function clearActiveRoom(roomId?: number): void {
-  // Also when there is nothing to clear: a `/me` on its way may name the room of a cancelled entry.
+  // Makes a pending `/me` outdated, even if there is no room to clear: it may name the room of a cancelled entry.
   useAccount().seatChanges += 1
   if (roomId !== undefined && activeRoom.value?.id !== roomId) return
   useAccount().currentActiveRoom = null
@@ -37,16 +37,16 @@ export function clearActiveRoom(roomId?: number): void {
 
 interface LostSeat {
   roomId: number
-  /** Where a push has told that the room is closed: why, or nothing. */
+  /** Set if a push has said that the room is closed: the reason, or an empty text. */
   closedReason?: string
 }
 
-/** The seat that the user has lost last without giving it up here. */
+/** The last seat that the user has lost without leaving the room on this machine. */
 export const lostSeat = accountState<LostSeat | null>(() => null)
 
 export function noteLostSeat(loss: LostSeat): void {
   enteredRoomId.value = null
-  // What the user does themselves may come back as a push before its own answer.
+  // If the user is leaving the room themselves, the push about it may arrive before the answer to their request.
   if (!exitingRoom.value) lostSeat.value = loss
 }
 
@@ -55,7 +55,7 @@ export const canEnterRoom = (roomId: number): boolean =>
 
 let revoked: ((roomId: number) => void) | null = null
 
-/** Told when the server takes the user's seat away. One listener: a later one replaces it. */
+/** Calls `callback` when the server takes the user's seat away. There is one listener: a later one replaces it. */
 export function onActiveRoomRevoked(callback: (roomId: number) => void): () => void {
   revoked = callback
   return () => {
@@ -65,7 +65,7 @@ export function onActiveRoomRevoked(callback: (roomId: number) => void): () => v
 
 export function applyActiveRoomPush(push: Push<'push.net.revoked' | 'push.room.state'>): void {
   const roomId = Number(push.room_id)
-  // The cached room still shows the user seated, and its page would ask for a lease instead of joining.
+  // The cached room still lists the user. Its page would therefore ask for a lease instead of joining again.
   if (push.type === 'push.net.revoked') void refreshRoomDetail(roomId)
   if (activeRoom.value?.id !== roomId) return
   if (push.type === 'push.net.revoked' || push.status === 'closed') {
@@ -83,7 +83,7 @@ export function applyActiveRoomPush(push: Push<'push.net.revoked' | 'push.room.s
 export const isRoomGoneError = (error: unknown): boolean =>
   [403, 404, 409].includes((error as { status?: number } | null)?.status ?? 0)
 
-/** Asks the server after an error that says the room may be gone. */
+/** Called after an error that says the room may be gone. Asks the server, and calls `revoked` if the seat is lost. */
 export async function refreshActiveRoom(roomId: number): Promise<void> {
   if (activeRoom.value?.id !== roomId) return
   const account = accountSignal()

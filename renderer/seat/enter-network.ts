@@ -20,11 +20,11 @@ async function sendTarget(roomId: number, lease: RoomNetLease, retry: boolean, c
   scheduleLeaseRenewal(roomId, lease)
 }
 
-/** Asks for the room's network and keeps its lease renewed. `retry` restarts one that the main process gave up on. */
+/** Starts the room's network and keeps its lease valid. `retry` restarts a network that the main process gave up on. */
 export const enter = (roomId: number, lease: RoomNetLease, retry = false): Promise<void> =>
   sendTarget(roomId, lease, retry, nextTarget())
 
-/** Enters, and waits until the network is up, has failed, takes too long or is no longer wanted. */
+/** Enters the network and waits until it is up. Throws if it fails, takes too long or is no longer wanted. */
 export async function enterReady(roomId: number, lease: RoomNetLease, signal?: AbortSignal): Promise<void> {
   signal?.throwIfAborted()
   const before = mirror().state
@@ -40,7 +40,7 @@ export async function enterReady(roomId: number, lease: RoomNetLease, signal?: A
       stops.push(() => source?.removeEventListener('abort', cancel))
     }
 
-    // Until `want` has answered, the state is that of the try before, whose failure must not end this one.
+    // Until `want` has answered, the state is that of the previous try, whose failure must not end this one.
     let answered = false
     function judge(state: OverlayState) {
       if (!answered || state.roomId !== String(roomId)) return
@@ -48,7 +48,7 @@ export async function enterReady(roomId: number, lease: RoomNetLease, signal?: A
       else if (state.phase === 'failed')
         reject(new Error(obstacleOf(state)?.message || state.error || '进入房间失败'))
     }
-    // Detached: the entry goes on when the view that started it is gone.
+    // The scope is detached, because the entry continues when the view that started it is gone.
     const scope = effectScope(true)
     scope.run(() => watch(publicOverlayState, judge, { flush: 'sync' }))
     stops.push(

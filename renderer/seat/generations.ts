@@ -1,13 +1,13 @@
 import { useLatest } from '../core/data'
 
-// Which of the page's calls for the room's network still count. They belong to the room, whatever views come and go.
+// Tells which of the page's calls for the room's network are still current. The calls outlive the views that make them.
 
 const targets = useLatest()
 
-/** Each run keeps the lease of the network valid until the next one begins. */
+/** Each run keeps the lease of the network valid until the next run begins. */
 export const renewals = useLatest()
 
-/** Every `enter` and `leave` starts with this: it ends the replies, waits and renewals of the one before. */
+/** Called first by every `enter` and `leave`. Ends the previous call's waits and renewals and ignores its replies. */
 export function nextTarget(): AbortSignal {
   renewals.end()
   return targets.begin()

@@ -1,7 +1,7 @@
 /**
- * The room that the user is in, and its network. An entry runs inside `beginJoinAttempt`: the join call,
- * `setActiveRoom`, `requestRoomLease`, then `enterReady` of `useOverlay`. The lease renews itself until `leave`, and a
- * network that dies comes back by itself, whatever page is open.
+ * The room that the user is in, and its network. These steps enter a room, inside `beginJoinAttempt`: the join call,
+ * `setActiveRoom`, `requestRoomLease`, then `enterReady` of `useOverlay`. From then on the lease is renewed until
+ * `leave`, and a network that breaks down is restored, whatever page is open.
  */
 export {
   applyActiveRoomPush,

@@ -12,7 +12,7 @@ import { holdNext, pass, switchAccount, track, useTestNetwork } from './network.
 
 useTestNetwork()
 
-/** An entry whose join call and lease the test answers. */
+/** Starts an entry. The test answers its join call and its lease request through `join` and `lease`. */
 function startEntry(roomId: number) {
   const call = vi.fn(async () => {})
   const [join, lease] = [holdNext(call), holdNext(call)]

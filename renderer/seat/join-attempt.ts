@@ -1,42 +1,42 @@
 import { readonly, ref, shallowRef, triggerRef, watch, type Ref } from 'vue'
 import { accountSignal, onAccountReset, useAccount } from '../core/data'
 
-/** One entry into one room. */
+/** One attempt to enter a room. */
 export interface JoinAttempt {
   readonly roomId: number
   readonly controller: AbortController
   readonly signal: AbortSignal
-  /** Written by the body: 0 confirming the room, 1 taking the lease, 2 connecting. */
+  /** The progress, set by the attempt's body: 0 confirming the room, 1 requesting the lease, 2 connecting. */
   readonly stage: Ref<0 | 1 | 2>
-  /** The server's join call while it is in flight. */
+  /** The join call to the server while it is pending. */
   joining: Promise<unknown> | null
   readonly done: Promise<void>
-  /** Throws once the attempt is no longer wanted; the body calls it after each wait. */
+  /** Throws if the attempt is no longer wanted. The body calls this after each wait. */
   check(): void
-  /** Waits for the join call and makes a cancellation wait for it too, so that no leave overtakes it. */
+  /** Waits for the join call. A cancellation waits too, so that its leave request can't reach the server first. */
   join<T>(call: Promise<T>): Promise<T>
 }
 
-/** What every wait that is cut short throws. Callers know it by `isAbort` and stay silent. */
+/** The error that every cancelled wait throws. Callers recognise it with `isAbort` and show no message. */
 export const joinCancelled = () => new DOMException('进入房间已取消', 'AbortError')
 
 const current = shallowRef<JoinAttempt | null>(null)
 const cancelledRoom = ref<number | null>(null)
 
-/** A cancelled attempt stays here until its body has settled; observers are told of the cancellation too. */
+/** The current attempt. A cancelled one stays until its body has ended; watchers also run when it is cancelled. */
 export const currentJoinAttempt: Readonly<Ref<JoinAttempt | null>> = current
-/** The room whose entry was cancelled or that was left: nothing connects to it or renews its lease by itself. */
+/** The room that was left or whose entry was cancelled. Nothing connects to it or renews its lease automatically. */
 export const cancelledJoinRoomId = readonly(cancelledRoom)
-/** The user is on their way out of a room; no other is entered until that is over. */
+/** True while the user is leaving a room. No other room can be entered during that time. */
 export const exitingRoom = ref(false)
 let exitedRoomId: number | undefined
 
 const activeRoomId = () => useAccount().currentActiveRoom?.id
 
-/** Nothing asks about the active room while the user leaves it: their seat ends before the answer that says so. */
+/** Whether the user is leaving the active room. Their seat may already be gone, so nothing is sent about the room. */
 export const isLeavingActiveRoom = (): boolean => exitingRoom.value && exitedRoomId === activeRoomId()
 
-/** Runs what takes the user out of their room, up to where the page knows that they are out. */
+/** Sets `exitingRoom` while `exit` runs. `exit` leaves the room and ends when the page's own state shows that. */
 export async function whileExiting<T>(exit: () => Promise<T>): Promise<T> {
   const account = accountSignal()
   exitedRoomId = activeRoomId()
@@ -48,7 +48,7 @@ export async function whileExiting<T>(exit: () => Promise<T>): Promise<T> {
   }
 }
 
-/** Resolves as soon as the user has left the active room, or stays after all. */
+/** Resolves when no exit from the active room is running any more, whether the user has left or stayed. */
 export const exitSettled = () =>
   new Promise<void>((resolve) => {
     if (isLeavingActiveRoom()) watch(exitingRoom, () => resolve(), { once: true })
@@ -64,7 +64,7 @@ function createAttempt(roomId: number, body: (attempt: JoinAttempt) => Promise<v
     signal: controller.signal,
     stage: ref(0),
     joining: null,
-    // Not at once: the attempt has to be the current one before its body runs.
+    // The body starts later than this line, because the attempt must be the current one when it runs.
     done: Promise.resolve()
       .then(() => {
         attempt.check()
@@ -89,7 +89,7 @@ function createAttempt(roomId: number, body: (attempt: JoinAttempt) => Promise<v
   return attempt
 }
 
-/** Runs the body as the one entry there is. A second caller for the same room waits for the first one's. */
+/** Runs `body` as the only attempt. A second call for the same room waits for the running attempt instead. */
 export function beginJoinAttempt(
   roomId: number,
   body: (attempt: JoinAttempt) => Promise<void>,
@@ -105,7 +105,7 @@ export function beginJoinAttempt(
   return attempt.done
 }
 
-/** Resolves when the server has answered the attempt's join call, either way: a seat can be given up from then on. */
+/** Cancels the attempt. Resolves when the server has answered its join call: a seat can't be given up before. */
 export async function cancelJoinAttempt(roomId = current.value?.roomId): Promise<void> {
   if (roomId === undefined) return
   cancelledRoom.value = roomId
@@ -116,7 +116,7 @@ export async function cancelJoinAttempt(roomId = current.value?.roomId): Promise
   await running.joining?.catch(() => {})
 }
 
-/** The user asks for this room again, so its page may connect by itself again. */
+/** Called when the user asks for this room again. Its page may then connect automatically again. */
 export function clearCancelledJoin(roomId: number): void {
   if (cancelledRoom.value === roomId) cancelledRoom.value = null
 }

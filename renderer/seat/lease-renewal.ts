@@ -18,7 +18,7 @@ const RETRY_MS = 5000
 const isLeaseGoneError = (error: unknown): boolean =>
   error instanceof ApiError && (isRoomGoneError(error) || error.status === 401 || error.status === 410)
 
-/** Whether the lease is refused for good. Then the network goes, and the server is asked whether the seat has gone too. */
+/** Returns whether the lease is refused for good. Then it stops the network and asks the server about the seat. */
 export async function endedByRefusal(roomId: number, error: unknown): Promise<boolean> {
   if (!isLeaseGoneError(error)) return false
   await leaveInBackground(roomId)
@@ -40,7 +40,7 @@ async function renewAfter(delayMs: number, roomId: number, run: AbortSignal): Pr
   if (!run.aborted) await renewRoomLease(roomId, run)
 }
 
-/** Takes a new lease and hands it to the network. Never fails: it tries again until the lease is known to be gone. */
+/** Gets a new lease for the network. Never throws: it retries until the server refuses the lease for good. */
 async function renewRoomLease(roomId: number, run: AbortSignal): Promise<void> {
   if (cancelledJoinRoomId.value === roomId) return
   try {
@@ -56,16 +56,16 @@ async function renewRoomLease(roomId: number, run: AbortSignal): Promise<void> {
   }
 }
 
-/** The room whose network runs or is being brought up. */
+/** Returns the room whose network is running or starting. Null if the network is off. */
 export function networkRoomId(): number | null {
   const { phase, roomId } = publicOverlayState.value
   return phase !== 'off' && Number(roomId) > 0 ? Number(roomId) : null
 }
 
-/** Renews at once, in place of the renewal that waits or runs. */
+/** Renews the lease immediately. This replaces a renewal that is scheduled or running. */
 export const restartRenewal = (roomId: number): Promise<void> => renewRoomLease(roomId, renewals.begin())
 
-/** For when the lease may be out of date: the server rotated the network, or the machine slept. */
+/** Called when the lease may be stale, because the server has changed the network or the machine has slept. */
 export function renewRoomLeaseNow(): void {
   const roomId = networkRoomId()
   if (roomId !== null) void restartRenewal(roomId)

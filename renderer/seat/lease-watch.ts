@@ -6,18 +6,18 @@ import { renewals } from './generations'
 import { networkRoomId, restartRenewal } from './lease-renewal'
 import { roomNetChoice } from './overlay-target'
 
-/** The network outlives a page that crashed or was reloaded; its renewal timer does not. */
+/** Renews the lease of a network that kept running while the page crashed or was reloaded and lost its timer. */
 async function takeOverNetwork(): Promise<void> {
   const run = renewals.begin()
   const { phase, roomId, forcedRelay } = await bridge().overlay.state()
   if (run.aborted || phase === 'off' || !roomId) return
-  // A lease with another relay setting would restart the network in mid-game.
+  // A lease with another relay setting would restart the network in the middle of a game.
   roomNetChoice.value = { roomId, forceRelay: forcedRelay }
   noteSeatHere(Number(roomId))
   await restartRenewal(Number(roomId))
 }
 
-/** After a missed push it is a routine `/me` that takes the room away, and that calls no revoked callback. */
+/** Notices a lost seat whose push was missed. A routine `/me` then removes the room without calling `revoked`. */
 function watchSilentLoss(): () => void {
   const account = useAccount()
   return watch(
@@ -28,22 +28,22 @@ function watchSilentLoss(): () => void {
     }),
     (now, { roomId, changes, epoch }) => {
       if (roomId === undefined || roomId === now.roomId) return
-      // The page's own join or leave, or another account.
+      // The page itself has joined or left a room, or the account has changed.
       if (changes !== now.changes || epoch !== now.epoch) return
       noteLostSeat({ roomId })
       void refreshRoomDetail(roomId)
-      // A refused lease takes the network down.
+      // The server refuses the lease of a lost seat, and the refusal stops the network.
       if (networkRoomId() === roomId) void restartRenewal(roomId)
     },
   )
 }
 
-/** Asks for a lease where the network may run without a valid one. Starts once the session is restored. */
+/** Renews the lease when the network may run without a valid one. Must be called after the session is restored. */
 export function startLeaseWatch(): () => void {
   const takeOver = () => void takeOverNetwork().catch(() => {})
   takeOver()
   const stops = [
-    // A new page that could not reach the server signs in later, and that ends the renewal begun above.
+    // If the server can't be reached at first, the user is signed in later. This ends the renewal begun above.
     watch(
       () => useAccount().currentUser?.id,
       (userId) => userId !== undefined && takeOver(),

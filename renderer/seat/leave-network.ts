@@ -7,7 +7,7 @@ import { cancelJoinAttempt } from './join-attempt'
 import { mirror } from './overlay-state'
 import { roomNetChoice } from './overlay-target'
 
-/** The main process gives a core 45 s to stop, and tries twice. An exit waits for it, and must end if it hangs. */
+/** The main process tries twice to stop a core, for 45 s each. An exit waits for it, but must end even if it hangs. */
 const STOP_LIMIT_MS = 120_000
 
 /**
@@ -16,7 +16,7 @@ const STOP_LIMIT_MS = 120_000
  */
 type LeaveOutcome = 'stopped' | 'nothing-to-stop' | 'superseded'
 
-/** The room whose network would not stop when it was left. The main process goes on trying. */
+/** The room whose network didn't stop when the user left it. The main process keeps trying to stop it. */
 const unstopped = ref<number | null>(null)
 
 /** The room that the user has left while this machine is still in its network. */
@@ -43,9 +43,9 @@ async function stopNetwork(roomId: number | undefined, current: AbortSignal): Pr
   }
 }
 
-/** Takes this machine out of the room's network, or out of any without a room id. Throws when it can't be stopped. */
+/** Stops the room's network, or any network if `roomId` is missing. Throws if the network can't be stopped. */
 export async function leave(roomId?: number): Promise<LeaveOutcome> {
-  // The choice knows the room from the moment it is entered, the mirror only once the main process has answered.
+  // `roomNetChoice` names the room as soon as it is entered, `mirror()` only after the main process has answered.
   const networkRoom = roomNetChoice.value?.roomId ?? mirror().state.roomId
   if (roomId !== undefined && networkRoom && networkRoom !== String(roomId)) return 'nothing-to-stop'
   if (leaving && !leaving.current.aborted) return leaving.outcome

@@ -7,10 +7,10 @@ import { isRoomConnected, publicOverlayState } from './overlay-state'
 
 const SAMPLE_MS = 20_000
 
-/** What the room's page measured last of its network. */
+/** The last measurement of the room's network by the room's page. */
 export interface RoomQualitySample {
   roomId: number
-  /** Mean over the members. */
+  /** The mean of all members. */
   latencyMs: number | null
   /** The largest loss among the members, rounded. */
   lossPct: number | null
@@ -19,14 +19,14 @@ export interface RoomQualitySample {
 
 let latestRoomQualitySample: RoomQualitySample | null = null
 
-/** The room's page hands over each measurement, and null while its network is not connected. */
+/** Called by the room's page with each measurement, and with null while the room's network isn't connected. */
 export function setRoomQualitySample(sample: RoomQualitySample | null): void {
   latestRoomQualitySample = sample
 }
 
 /**
- * Tells the server how this client's network for its room is doing. While the network is down an empty `virtual_ip`
- * goes out: it says that the user still holds the seat.
+ * Reports the state of the room's network to the server. While the network is down, `virtual_ip` is empty: the report
+ * then only says that the user still holds the seat.
  */
 export async function sendRoomNetSample(): Promise<void> {
   const room = useActiveRoom().activeRoom.value
@@ -51,7 +51,7 @@ export async function sendRoomNetSample(): Promise<void> {
 
 export function startNetSampleLoop(): () => void {
   const timer = setInterval(() => void sendRoomNetSample(), SAMPLE_MS)
-  // While the machine slept the server may have given up on the seat and on the lease.
+  // While the machine slept, the server may have ended the seat and the lease.
   const unsubscribe = bridge().app.onSystemResume(() => {
     void sendRoomNetSample()
     renewRoomLeaseNow()

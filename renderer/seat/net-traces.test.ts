@@ -10,7 +10,7 @@ function trace(roomId: number, first: number, last = first) {
   for (let n = first; n <= last; n++)
     net.main.traces.push({ roomId: String(roomId), kind: 'net.rung', at, data: { n } })
 }
-/** Each batch as its room and the numbers of its first and last trace. */
+/** Returns the sent batches, each as its room and the numbers of its first and last trace. */
 const posted = () =>
   net.server.events.mock.calls.map(
     ([room, { events }]) => `${room}: ${events[0]!.data.n}-${events.at(-1)!.data.n}`,

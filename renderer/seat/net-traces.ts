@@ -3,7 +3,7 @@ import type { OverlayJoinReport, OverlayTrace } from '../../bridge'
 import { reportRoomNet, reportRoomNetEvents } from '../core/api/room-network'
 import { accountSignal, onAccountReset, useAccount } from '../core/data'
 
-/** For each room; beyond it the oldest are dropped. */
+/** The limit for each room. When there are more traces, the oldest are dropped. */
 const MOST_WAITING = 200
 const BATCH_SIZE = 50
 const FLUSH_MS = 2000
@@ -27,7 +27,7 @@ function armFlush(delayMs: number): void {
 }
 
 export function enqueueNetTrace({ roomId, kind, at, data }: OverlayTrace): void {
-  // A sign-out takes the network down, and the traces of that come when nobody is left to send them.
+  // A sign-out stops the network. The traces of this arrive when there is no account left that could send them.
   if (!useAccount().currentUser) return
   waiting.set(roomId, [...(waiting.get(roomId) ?? []), { kind, at, data }].slice(-MOST_WAITING))
   armFlush(FLUSH_MS)
@@ -37,7 +37,7 @@ async function sendRoom(roomId: string, account: AbortSignal): Promise<void> {
   while (!account.aborted && waiting.has(roomId)) {
     const batch = waiting.get(roomId)!.slice(0, BATCH_SIZE)
     await reportRoomNetEvents(Number(roomId), batch)
-    // Not by position: meanwhile the limit may have dropped some of the batch.
+    // The batch can't be removed by position, because the limit may have dropped some of its traces meanwhile.
     const rest = waiting.get(roomId)?.filter((event) => !batch.includes(event))
     if (rest?.length) waiting.set(roomId, rest)
     else waiting.delete(roomId)
@@ -52,7 +52,7 @@ async function sendAll(): Promise<void> {
   if (!account.aborted && waiting.size > 0) armFlush(failed ? RETRY_MS : FLUSH_MS)
 }
 
-/** Sends what has been traced so far. Never fails: what the server refuses waits for the next time. */
+/** Sends the waiting traces. Never throws: if the server refuses some, they are sent again later. */
 export function flushNetTrace(): Promise<void> {
   if (flushing) return flushing
   const flush = sendAll().finally(() => {
@@ -61,7 +61,7 @@ export function flushNetTrace(): Promise<void> {
   return (flushing = flush)
 }
 
-/** Tells the server how an entry into the network ended; a report that it refuses is lost. */
+/** Reports to the server how an entry into the network has ended. If the request fails, the report is lost. */
 export function reportJoin(report: OverlayJoinReport): void {
   reportRoomNet(Number(report.roomId), {
     kind: 'join',

@@ -5,15 +5,15 @@ import { networkRoomId, restartRenewal } from './lease-renewal'
 import { networkCustomArgs, networkLatencyFirst, networkTransportProto } from './network-preferences'
 import { effectiveForceRelay, roomNetChoice } from './overlay-target'
 
-/** A choice reaches the running network with a new lease. */
+/** Applies a changed choice to the running network, which needs a new lease for it. */
 async function applyTo(roomId: number): Promise<void> {
-  // The dialog that asked is locked during this wait. The choice is stored, and the renewal goes on without it.
+  // The dialog is locked during this wait, so the wait is limited. The choice is stored, and the renewal continues.
   if (networkRoomId() === roomId) await inTime(restartRenewal(roomId)).catch(() => {})
 }
 
-/** For this stay only; the machine's preference stays as it is. */
+/** Sets the relay choice for this stay in the room. The machine's own preference doesn't change. */
 export async function setRoomForceRelay(roomId: number, forceRelay: boolean): Promise<void> {
-  // There is one choice, and it belongs to the room in use, not to another whose page is being looked at.
+  // There is only one `roomNetChoice`. It belongs to the room in use, not to another room whose page is open.
   const inUse = networkRoomId()
   if (inUse !== null && inUse !== roomId) return
   roomNetChoice.value = { roomId: String(roomId), forceRelay }
@@ -35,7 +35,7 @@ export function setRoomCustomArgs(roomId: number, text: string): Promise<void> {
   return applyTo(roomId)
 }
 
-/** The host has switched the relay for everybody. True when this machine reconnects because of it. */
+/** Called when the host has switched the relay for everybody. Returns whether this machine reconnects for it. */
 export function applyHostRelayToggle(roomId: number): boolean {
   if (cancelledJoinRoomId.value === roomId || networkRoomId() !== roomId || effectiveForceRelay(roomId))
     return false

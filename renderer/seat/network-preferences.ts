@@ -2,7 +2,7 @@ import { ref, watch, type Ref } from 'vue'
 import type { TransportProto } from '../../bridge'
 import { runPreferenceMigrations } from '../core/preference-migrations'
 
-// Also here: the settings below are read while this module loads, before app/main.ts runs the migrations.
+// `app/main.ts` runs the migrations too, but only after this module has loaded and read the settings below.
 runPreferenceMigrations()
 
 function read(key: string): string | null {
@@ -18,11 +18,11 @@ function write(key: string, text: string | null): void {
     if (text === null) localStorage.removeItem(key)
     else localStorage.setItem(key, text)
   } catch {
-    // The choice still holds until the page closes.
+    // If the choice can't be stored, it still holds until the page closes.
   }
 }
 
-/** A choice of this machine, the same for all its accounts. */
+/** A setting that is stored on this machine and shared by all its accounts. */
 function stored<T>(
   key: string,
   decode: (text: string | null) => T,

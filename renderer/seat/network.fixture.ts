@@ -94,7 +94,7 @@ function createNetwork() {
   }
 }
 
-/** For each test: a signed-in page on fake time that holds the overlay, with the main process and server it calls. */
+/** Gives each test a signed-in page that uses the overlay, with fake timers, a fake main process and a fake server. */
 export function useTestNetwork() {
   installDataLayer(createApp({}))
   const network = {} as ReturnType<typeof createNetwork>

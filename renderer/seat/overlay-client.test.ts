@@ -78,7 +78,7 @@ describe('waiting for the network', () => {
     await pass()
     expect(entry.outcome).toBe('done')
     expect(net.main.want.mock.calls[0]!.slice(1)).toEqual(retry)
-    // Only the renewal is left.
+    // The only timer left is that of the lease renewal.
     expect(vi.getTimerCount()).toBe(1)
   })
 

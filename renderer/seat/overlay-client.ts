@@ -28,7 +28,7 @@ function follow() {
     .catch(() => {})
 }
 
-/** The page's link to the room's network. It follows the network's state for as long as any caller's scope lives. */
+/** Gives a view access to the room's network. The state is updated as long as any caller's scope lives. */
 export function useOverlay() {
   if (holders++ === 0) follow()
   onScopeDispose(() => {

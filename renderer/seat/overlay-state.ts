@@ -6,7 +6,7 @@ import { diagnosticsVisible } from '../core/diagnostics-mode'
 
 const useStore = defineStore('overlay', () => ({ state: shallowRef<OverlayState>(initialOverlayState) }))
 
-/** The last state that the main process told. Views read `publicOverlayState` instead. */
+/** The last state that the main process has reported. Views read `publicOverlayState` instead. */
 export const mirror = () => useStore(storeContainer)
 
 function failureText({ phase, errorClass }: OverlayState): string | null {
@@ -16,12 +16,12 @@ function failureText({ phase, errorClass }: OverlayState): string | null {
     : '连接失败，请重试；多次失败请联系客服'
 }
 
-/** What the user can do something about. */
+/** Whether the user can do something about this finding. */
 const isForUser = ({ code, fixable }: OverlayFinding) =>
   ['needs_system_approval', 'core_spawn_blocked'].includes(code) ||
   (fixable && ['helper_unavailable', 'backend_missing'].includes(code))
 
-/** The room's network as users see it: in their words, without what only helps those who search for a fault. */
+/** The network's state as users see it: in plain words, and without details that only help to find a fault. */
 export const publicOverlayState = computed<OverlayState>(() => {
   const { state } = mirror()
   if (diagnosticsVisible.value) return state
@@ -33,7 +33,7 @@ export const publicOverlayState = computed<OverlayState>(() => {
   }
 })
 
-/** What keeps the network down until the user has done something about it. */
+/** Returns the finding that keeps the network down until the user does something about it. */
 export const obstacleOf = ({ diagnostics }: OverlayState): OverlayFinding | undefined =>
   diagnostics.find((finding) => finding.severity === 'error' && isForUser(finding))
 

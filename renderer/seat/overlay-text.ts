@@ -10,7 +10,7 @@ const phaseTexts: Partial<Record<OverlayState['phase'], string>> = {
   failed: '正在恢复连接',
 }
 
-/** How the room's network is doing; `seated` when the user is in the room. */
+/** Returns a text on the state of the room's network. `seated` says whether the user is in the room. */
 export function overlayPhaseText(state: OverlayState, seated: boolean): string {
   const { errorClass, phase } = state
   if (waitsForUser(state)) return '等待你处理'
@@ -18,11 +18,11 @@ export function overlayPhaseText(state: OverlayState, seated: boolean): string {
   if (errorClass === 'status_recovering') return '连接状态异常，正在恢复'
   if (phaseTexts[phase]) return phaseTexts[phase]
   if (!seated) return '尚未进入房间'
-  // Off until the lease is there: whoever enters for the first time has had no connection to lose.
+  // During an entry, the phase stays `off` until the lease arrives. The user has had no connection to lose yet.
   return currentJoinAttempt.value?.signal.aborted === false ? '正在准备网络' : '正在重新连接'
 }
 
-/** By which way the network runs, when it isn't the first one. */
+/** Names the way in which the network is connected. The text is empty for the first rung, which is the normal way. */
 export function rungLabel({ forcedRelay, rung, rungName }: OverlayState): string {
   if (forcedRelay) return '增强连接'
   if (rung <= 0) return ''

@@ -1,14 +1,14 @@
 import type { PointsRange } from '@vostrala/api/records/rooms'
 import { readAccountPref, writeAccountPref } from '../core/data'
 
-/** The texts of the two fields; an empty one leaves its end open. */
+/** The texts of the two input fields. An empty text means that there is no limit on this side. */
 export interface PointsForm {
   min: string
   max: string
 }
 
 const MOST_POINTS = 2_147_483_647
-/** `Number` alone would also take "0x10". */
+/** `Number` alone would also accept "0x10". */
 const DECIMAL = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
 
 export const emptyPointsForm = (): PointsForm => ({ min: '', max: '' })

@@ -12,7 +12,7 @@ import { requestRoomLease } from './overlay-target'
 const FIRST_DELAY_MS = 3000
 const LONGEST_DELAY_MS = 60_000
 
-/** The user's room, while its network is off although nobody wanted that or is about to bring it up. */
+/** Returns the user's room if its network is off unintentionally and no entry is about to start it, otherwise null. */
 function disconnectedRoomId(): number | null {
   const { activeRoom } = useActiveRoom()
   if (!activeRoom.value || !isSeatedHere.value || publicOverlayState.value.phase !== 'off') return null
@@ -22,8 +22,8 @@ function disconnectedRoomId(): number | null {
 }
 
 /**
- * Brings the network of the user's room back, whatever page they are on. A new lease is all that it takes: the seat is
- * theirs, so nobody joins and nothing is asked.
+ * Restores the network of the user's room, whatever page is open. This only needs a new lease: the user still has their
+ * seat, so the client neither joins again nor asks them anything.
  */
 export function startReconnection(): () => void {
   const latest = useLatest()
@@ -57,10 +57,10 @@ export function startReconnection(): () => void {
     return room !== null && isRoomConnected(publicOverlayState.value, room.id)
   }
   const stops = [
-    // At once: an entry that the user begins must not meet a lease that was asked for before it.
+    // The watcher is synchronous: when the user begins an entry, a lease requested here must be dropped immediately.
     watch(disconnectedRoomId, begin, { immediate: true, flush: 'sync' }),
     watch(isConnected, (connected) => connected && (delay = FIRST_DELAY_MS)),
-    // The long delays were for a line that the machine may have slept through.
+    // The delay may have grown during an outage that ended while the machine slept, so it is reset.
     bridge().app.onSystemResume(beginAnew),
     latest.end,
   ]

@@ -12,7 +12,7 @@ const isA =
     typeof value === type
 const isLimit: Check = (value) => value === null || typeof value === 'number'
 
-/** What each field must hold to be taken from a `push.room.state`; null for those that it doesn't carry. */
+/** Checks the value of a field before it is taken from a `push.room.state`. Null: the push doesn't carry this field. */
 const stateFields: { [Field in keyof Required<RoomDetail>]: Field extends keyof StatePush ? Check : null } = {
   title: isA('string'),
   status: isA('string'),
@@ -71,7 +71,7 @@ function changesOf(push: RoomPush): Partial<RoomDetail> {
 export const patchRoomDetail = (roomId: number, changes: Partial<RoomDetail>): void =>
   changeResource('room-detail', [roomId], (room) => ({ ...room, ...changes }))
 
-/** Brings a room's push to every view that shows the room, without a reload. */
+/** Applies a push to the cached room, so that every view shows the change without a new request. */
 export function applyRoomPush(push: RoomPush): void {
   const roomId = Number(push.room_id)
   if (isId(roomId)) patchRoomDetail(roomId, changesOf(push))

@@ -19,7 +19,7 @@ export function useVoiceWidgetModel(bridge: VoiceWidgetBridge) {
     document.documentElement.toggleAttribute('data-transparent', state.value.transparent)
   })
 
-  /** Kept here, because rows come and go with every word while the silent are hidden. */
+  /** The addresses that failed to load. They are kept here, because the row of a silent person may disappear. */
   const brokenAvatars = reactive(new Set<string>())
   const toneOf = (key: string) => state.value?.textTones[key] ?? 'light'
 

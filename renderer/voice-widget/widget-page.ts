@@ -6,7 +6,7 @@ import { createApp } from 'vue'
 import type { VoiceWidgetBridge } from '../../bridge/voice-widget'
 import VoiceWidget from './VoiceWidget.vue'
 
-/** Put there by the bridge script before the page starts. */
+/** The bridge script defines this before the page starts. */
 declare const voiceWidget: VoiceWidgetBridge
 
 createApp(VoiceWidget, { bridge: voiceWidget }).mount('#app')

@@ -14,20 +14,20 @@ export type OAuthFlow = ReturnType<typeof useOAuthFlow>
 interface Options {
   provider: string
   isLogin: boolean
-  /** An authorisation that the caller has started already. */
+  /** An authorisation that the caller has already started. */
   started?: OAuthStart
   onDone: (outcome: LoginOutcome) => void
 }
 
-/** One authorisation at a provider: opened in the browser or shown as a picture to scan, followed until its end. */
+/** Runs one authorisation at a provider: opens it in the browser or shows a QR code, then waits until it has ended. */
 export function useOAuthFlow({ provider, isLogin, started, onDone }: Options) {
   const phase = ref<'starting' | 'waiting' | 'done'>('starting')
   const error = ref('')
   const authorization = shallowRef<OAuthStart>()
   const browserOpened = ref(false)
-  /** The user has taken the link into their own hands. */
+  /** True when the user has copied the link or opened it again. */
   const handedOver = ref(false)
-  /** Nobody follows the authorisation any more: its link would lead to nothing. */
+  /** True when the authorisation is no longer followed. Its link would then be useless and is hidden. */
   const ended = ref(false)
   let gone = false
   let asking = false
@@ -113,7 +113,7 @@ export function useOAuthFlow({ provider, isLogin, started, onDone }: Options) {
       await bridge().app.copyText(link.value)
       handedOver.value = true
     } catch {
-      // The browser can still be opened again.
+      // If copying fails, the user can still open the browser again.
     }
   }
 

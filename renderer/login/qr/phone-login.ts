@@ -5,7 +5,7 @@ import { failureText } from '../../ui'
 import { lastScan } from './phone-scan'
 import { useQrTicket } from './qr-ticket'
 
-/** Signs a phone in to the account of this client, once the user has said that the phone is theirs. */
+/** Signs a phone in to this client's account after the user has confirmed that the phone is theirs. */
 export function usePhoneLogin() {
   const deciding = ref(false)
   const qr = useQrTicket({
@@ -24,7 +24,7 @@ export function usePhoneLogin() {
     },
   })
 
-  // Quicker than the next question to the server.
+  // The push about a scan arrives before the next poll would notice it.
   watch(lastScan, (scan) => {
     if (qr.status.value === 'pending' && scan?.ticketId === qr.ticket.value?.id) void qr.ask()
   })
@@ -39,7 +39,7 @@ export function usePhoneLogin() {
       if (!allow) return qr.end('denied')
       qr.status.value = 'approved'
       qr.keep()
-      // The code may have run out, and the questions with it, while the decision was on its way.
+      // The code may have expired while the decision was being sent, which ended the polling.
       qr.askLater()
     } catch (failure) {
       qr.error.value = failureText(failure, '操作失败，请重试')

@@ -1,7 +1,7 @@
 import type { Push } from '@vostrala/ws-protocol'
 import { shallowRef } from 'vue'
 
-/** The last code that the server saw a phone scan. */
+/** The last scan by a phone that the server has reported. */
 export const lastScan = shallowRef<{ ticketId: string; at: number }>()
 
 export function notePhoneLoginTicket({ ticket_id: ticketId }: Push<'push.qr.scanned'>) {

@@ -3,14 +3,14 @@ import { api } from '../../core/api'
 import { failureText } from '../../ui'
 import { useQrTicket } from './qr-ticket'
 
-/** Signs this client in by a code that the phone app scans. */
+/** Signs this client in with a QR code that the phone app scans. */
 export function useQrLogin(onDone: (outcome: LoginOutcome) => void) {
   const qr = useQrTicket({
     create: api.startDesktopQrLogin,
     every: 1500,
     async check({ id, secret = '' }, isCurrent) {
       let applying = false
-      /** Asked when the phone has confirmed, before anything of this client changes. */
+      /** Called when the phone has confirmed, before the login changes anything in this client. */
       const stillWanted = () => {
         applying = isCurrent()
         if (applying) {
@@ -21,7 +21,7 @@ export function useQrLogin(onDone: (outcome: LoginOutcome) => void) {
       }
       try {
         const { status, phone, outcome } = await api.pollDesktopQrLogin(id, secret, stillWanted)
-        // Applied already: dropping it now would leave an account half signed in.
+        // The login is already applied. If it were dropped now, the account would be half signed in.
         if (outcome) {
           qr.end('done')
           return onDone(outcome)
@@ -31,7 +31,7 @@ export function useQrLogin(onDone: (outcome: LoginOutcome) => void) {
         if (status === 'denied' || status === 'expired') qr.end(status)
         else if (status === 'pending' || status === 'scanned' || status === 'done') qr.status.value = status
       } catch (failure) {
-        // The next question may find the server again; a login that can't be applied won't come twice.
+        // A failed poll is ignored, because the next one may succeed. A login that can't be applied won't come again.
         if (applying && isCurrent()) qr.end('error', failureText(failure, '登录失败，请重试'))
       }
     },

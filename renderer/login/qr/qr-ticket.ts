@@ -6,19 +6,19 @@ type QrStatus = 'loading' | 'pending' | 'scanned' | 'approved' | 'done' | 'denie
 
 interface Options {
   create: () => Promise<QrLoginTicket>
-  /** Asks the server how far the phone is and shows it; `isCurrent` turns false once nobody waits for the answer. */
+  /** Asks the server how far the phone is and shows it. `isCurrent` returns false once the answer isn't wanted. */
   check: (ticket: QrLoginTicket, isCurrent: () => boolean) => Promise<void>
-  /** Milliseconds from one answer to the next question. */
+  /** The pause between an answer and the next poll, in ms. */
   every: number
 }
 
-/** A QR code that a phone scans: asked for when the view appears, followed until its end, renewed on request. */
+/** A QR code for a phone to scan: requested when the view appears, polled until it ends, renewed on request. */
 export function useQrTicket({ create, check, every }: Options) {
   const status = ref<QrStatus>('loading')
   const error = ref('')
   const ticket = shallowRef<QrLoginTicket>()
   const phone = shallowRef<PhoneRecord>()
-  /** Raised whenever the answers on their way have lost their meaning. */
+  /** Increased when pending answers have become stale. */
   let generation = 0
   let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -38,7 +38,7 @@ export function useQrTicket({ create, check, every }: Options) {
 
   async function refresh() {
     end('loading')
-    // The old picture would look good for another scan.
+    // The old QR code would look as if it could still be scanned.
     ticket.value = undefined
     phone.value = undefined
     const own = generation
@@ -76,7 +76,7 @@ export function useQrTicket({ create, check, every }: Options) {
     end,
     ask,
     askLater,
-    /** The user has confirmed: from here on only the server says when the code ends. */
+    /** Called when the user has confirmed. From now on only the server decides when the code expires. */
     keep: expiry.stop,
   }
 }

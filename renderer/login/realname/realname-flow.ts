@@ -6,12 +6,12 @@ import { reasonText } from '../../core/reason-text'
 import { failureText } from '../../ui'
 
 const POLL_MS = 6000
-/** The check of name and number alone; every other version leads to a face check. */
+/** The version that only compares name and ID number. All other versions lead to a face check. */
 const TWO_FACTOR = 'two-factor-v1'
 
 export type RealnameFlow = ReturnType<typeof useRealnameFlow>
 
-/** One real-name verification, followed from what the server knows of it. */
+/** One real-name verification. Its state comes from the server. */
 export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => Promise<unknown>) {
   const verification = shallowRef<RealnameVerification>({ id: 0, status: 'none' })
   const received = ref(false)
@@ -28,7 +28,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
   const status = computed(() => verification.value.status)
   const twoFactor = computed(() => verification.value.consent_version === TWO_FACTOR)
   const active = computed(() => status.value === 'initializing' || status.value === 'pending')
-  /** The rest happens on the phone. */
+  /** Whether to show the QR code. The user then continues on the phone. */
   const scannable = computed(
     () => active.value && (!twoFactor.value || Boolean(verification.value.verification_url)),
   )
@@ -61,7 +61,7 @@ export function useRealnameFlow(calls: typeof api.realnameApi, onPassed: () => P
     if (next.consent_version !== verification.value.consent_version) consent.value = false
     verification.value = next
     received.value = true
-    // A mistyped number can be corrected; anything else leaves no personal data lying in the page.
+    // After a failed comparison the user can correct a typing error. In all other cases the personal data is deleted.
     const correctable = next.status === 'none' || (twoFactor.value && next.status === 'failed')
     if (!correctable) forgetPerson()
     if (next.status !== 'passed' || passed) return

@@ -6,7 +6,7 @@ import { failureText } from '../../ui'
 
 export type RecoveryCalls = Pick<ReturnType<typeof createLoginApi>, 'startRecovery' | 'completeRecovery'>
 
-/** Binds a new authenticator with a recovery code. It doesn't sign anybody in. */
+/** Binds a new authenticator with a recovery code. This doesn't sign the user in. */
 export function useRecoveryModel(api: RecoveryCalls, captchaToken: () => Promise<string | undefined>) {
   const open = ref(false)
   const account = ref('')
@@ -42,7 +42,7 @@ export function useRecoveryModel(api: RecoveryCalls, captchaToken: () => Promise
     try {
       await (started.value ? bind(started.value) : identify())
     } catch (failure) {
-      // Nobody can ask before they are signed in whether the authenticator was bound.
+      // Without being signed in, the client can't ask the server whether the authenticator was bound.
       const unclear = started.value && isOutcomeUnknown(failure)
       error.value = unclear
         ? '没有收到结果，新的验证器可能已经绑定。请先用它登录试试，不行再提交一次'
@@ -52,7 +52,7 @@ export function useRecoveryModel(api: RecoveryCalls, captchaToken: () => Promise
     }
   }
 
-  /** The account stays for the next time. */
+  /** Closes the dialog. `account` is kept for the next time. */
   function close() {
     if (busy.value) return
     open.value = false

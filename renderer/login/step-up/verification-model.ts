@@ -15,7 +15,7 @@ export type VerificationCalls = Pick<
   'status' | 'sendCode' | 'verify' | 'bootstrap' | 'startMFA' | 'confirmMFA'
 >
 
-/** Proves who the user is, so that the request that was refused for want of it can go out again. */
+/** Proves the user's identity. The request that was refused without this proof can then be sent again. */
 export function useVerificationModel(api: VerificationCalls) {
   const status = shallowRef<VerificationStatus>()
   const channel = ref<VerificationChannel>()
@@ -26,9 +26,9 @@ export function useVerificationModel(api: VerificationCalls) {
   const recoveryCodes = ref<string[]>([])
   const busy = ref(false)
   const error = ref('')
-  /** Outlives the prompt: reopening it is no way round the pause. */
+  /** The earliest time for another code. Reopening the prompt doesn't reset it, so the pause can't be avoided. */
   let nextCodeAt = 0
-  /** Anew when a prompt opens or closes; what was asked for before concerns nobody any more. */
+  /** A new run begins when a prompt opens or closes. Answers from earlier runs are then stale. */
   const prompts = useLatest()
   let prompt = prompts.begin()
 
@@ -39,7 +39,7 @@ export function useVerificationModel(api: VerificationCalls) {
     return verificationBootstrapNeeded.value || featureFlags.totp_binding ? 'password' : 'none'
   })
 
-  /** Ends the running action when its prompt has gone, so that it can't answer the next one. */
+  /** Throws if the prompt has closed meanwhile, so that the running action ends and can't answer the next prompt. */
   async function answer<T>(reply: Promise<T>): Promise<T> {
     const own = prompt
     const value = await reply
@@ -79,7 +79,7 @@ export function useVerificationModel(api: VerificationCalls) {
       sent.value = true
     })
 
-  /** The code that was sent without an answer. The server may have taken it, and takes none twice. */
+  /** The last code whose answer got lost. The server may have accepted this code, and accepts no code twice. */
   let doubted = ''
   const verify = () =>
     run(async () => {
@@ -104,7 +104,7 @@ export function useVerificationModel(api: VerificationCalls) {
   const bind = defineMutation({
     send: () => api.confirmMFA({ code: code.value }),
     invalidates: [],
-    // The codes got lost with the answer. What matters now is that the authenticator can be used.
+    // The recovery codes were lost with the answer. It is more important that the user can now use the authenticator.
     effect: async () => {
       const { channels } = await api.status()
       return channels.some(({ kind }) => kind === 'totp') ? { answer: { recovery_codes: [] } } : null
@@ -118,7 +118,7 @@ export function useVerificationModel(api: VerificationCalls) {
       await load()
     })
 
-  /** Not while a binding may take place: its recovery codes would reach nobody. Reading the channels is left freely. */
+  /** Whether the dialog must stay open. If it closed during a binding, the user would never see the recovery codes. */
   const locked = computed(() => busy.value && step.value !== 'loading')
   function cancel() {
     if (!locked.value) settleVerification(false)
@@ -135,7 +135,7 @@ export function useVerificationModel(api: VerificationCalls) {
       status.value = undefined
       if (open) void run(load)
     },
-    // At once: a prompt that closes and opens within one tick is another prompt.
+    // With `sync`, a prompt that closes and opens again within one tick counts as a new prompt.
     { immediate: true, flush: 'sync' },
   )
 

@@ -5,7 +5,7 @@ import { featureFlags, installDataLayer } from '../../core/data'
 import { openVerification, settleVerification } from '../../core/request'
 import { control, field, fill, press, recorded, settle, text } from '../as-user.fixture'
 import VerificationDialog from './VerificationDialog.vue'
-// Loaded ahead: it is large, and no test should spend its time on that.
+// The form is imported in advance: it is large, and loading it would take up the time limit of the first test.
 import './VerificationForm.vue'
 
 const phone = { kind: 'phone', label: '138****0001' }
@@ -37,7 +37,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-/** What the request that was refused hears. */
+/** Opens a prompt as a refused request does. Returns a mock that is called with the result for this request. */
 async function ask(bootstrap = false) {
   const heard = vi.fn()
   openVerification(bootstrap).then(

@@ -1,6 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 
-/** Nobody is signed in before they have agreed; what they wanted goes on by itself once they do. */
+/** Makes sure that the user agrees before they sign in. Their action then continues automatically. */
 export function useConsentGate() {
   const agreed = ref(false)
   const open = ref(false)
@@ -21,7 +21,7 @@ export function useConsentGate() {
   return {
     agreed,
     open,
-    /** An action waits for the answer, as opposed to a user who only reads. */
+    /** Whether an action is waiting for the answer. False if the user only reads the agreement. */
     waiting: computed(() => pending.value !== undefined),
     withConsent: (action: () => void) => (agreed.value ? action() : ask(action)),
     view: () => ask(),

@@ -25,7 +25,7 @@ const service = vi.hoisted(() => {
       rooms.push(this)
       this.connected = control.reachable
       if (this.connected) return
-      // As the library does: the event first, then the failure.
+      // The real library does the same: it emits the event before it throws the error.
       this.dispatchEvent(new Event('disconnected'))
       throw new Error('no signal connection')
     }
@@ -65,7 +65,7 @@ const fullHouse = new ApiError(409, { error: { message: '录像席位已满' } }
 useSignedInPage()
 const capture = useMatchCapture()
 const start = (audio = false) => capture.start(802, 5, 'window:1', audio)
-/** Live tracks, open connections, publishers on the server. */
+/** Returns the numbers of live tracks, open connections, and publishers on the server. */
 const held = () => [
   tracks.filter((track) => track.readyState === 'live').length,
   service.rooms.filter((room) => room.connected).length,

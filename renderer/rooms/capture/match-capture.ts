@@ -8,13 +8,14 @@ import { useActiveRoom } from '../../seat'
 import { failureText, frameNotice } from '../../ui'
 
 /**
- * | phase      | means                                        | next                        |
- * |------------|----------------------------------------------|-----------------------------|
- * | idle       | nothing is captured                          | connecting                  |
- * | connecting | `start` runs                                 | publishing, idle            |
- * | publishing | the picture goes out; the server hasn't said | recording, fault, idle      |
- * | recording  | the server records                           | fault, idle                 |
- * | fault      | the picture goes out, the recorder failed    | recording, idle             |
+ * | phase      | means                                              | next                       |
+ * |------------|----------------------------------------------------|----------------------------|
+ * | idle       | nothing is captured                                | connecting                 |
+ * | connecting | `start` is running                                 | publishing, stopping       |
+ * | publishing | the picture is sent; the server may not record yet | recording, fault, stopping |
+ * | recording  | the server is recording                            | fault, stopping            |
+ * | fault      | the picture is sent, but the recorder has failed   | recording, stopping        |
+ * | stopping   | `stop` is running                                  | idle                       |
  */
 type MatchCapturePhase = 'idle' | 'connecting' | 'publishing' | 'recording' | 'fault' | 'stopping'
 
@@ -37,10 +38,10 @@ const useStore = defineStore('match-capture', () => {
   const state = reactive({ ...idle(), error: '', gameAudio: false })
   let stream: MediaStream | null = null
   let connection: Room | null = null
-  /** Every start and every stop is a run, and so a new room ends both. */
+  /** Each start and each stop is a run, so that a change of the room can end both. */
   const latest = useLatest()
 
-  /** Asks until the capture ends, each time once the answer before has come or failed. */
+  /** Requests the recorder's status until the capture ends. Each request waits for the end of the previous one. */
   async function followRecorder(publisherId: number, run: AbortSignal) {
     let doubt = ''
     while (!run.aborted) {
@@ -61,7 +62,7 @@ const useStore = defineStore('match-capture', () => {
     }
   }
 
-  /** `reason` tells the user why, when it wasn't they who stopped. */
+  /** `reason` is shown to the user. It is empty if they have stopped the capture themselves. */
   async function stop(reason = ''): Promise<void> {
     const run = latest.begin()
     const { publisherId } = state
@@ -77,17 +78,17 @@ const useStore = defineStore('match-capture', () => {
     } catch (failure) {
       if (!run.aborted && !reason) state.error = failureText(failure, '停止录制失败')
     }
-    // A second stop has nothing to wait for, and after it a new capture may be running.
+    // A second `stop` may have ended before this one, and a new capture may already be running.
     if (!run.aborted) Object.assign(state, idle())
   }
 
-  /** Whoever plays believes that it goes on, and has the room's page out of sight. */
+  /** Ends the capture and shows `reason` in the window's frame: a user who is playing may not see the room's page. */
   function endAlone(reason: string): Promise<void> {
     frameNotice.show(reason, { tone: 'warning', about: 'match capture' })
     return stop()
   }
 
-  /** Returns when the picture goes out or the attempt has ended; never throws. */
+  /** Resolves when the picture is being sent or the attempt has ended. Never throws. */
   async function start(
     matchId: number,
     roomId: number,
@@ -95,8 +96,8 @@ const useStore = defineStore('match-capture', () => {
     withGameAudio: boolean,
   ): Promise<void> {
     if (state.phase !== 'idle' || roomId !== activeRoom.value?.id) return
-    // `stop` has released what the store held. What arrives after it is released here, and only that: the store may
-    // hold the next capture by then.
+    // `stop` releases what the store holds at that time. After a `stop`, each step below releases only its own late
+    // result, because the store may already hold the next capture.
     const run = latest.begin()
     const endOn = (reason: string) => () => void (run.aborted || endAlone(reason))
     frameNotice.withdraw('match capture')
@@ -108,7 +109,7 @@ const useStore = defineStore('match-capture', () => {
       if (run.aborted) return
       Object.assign(state, { sourceName: name, gameAudio: audio })
 
-      // Before anything slow: the browser grants a display capture only shortly after a click.
+      // This comes before all slow steps, because the browser only allows a display capture shortly after a click.
       step = '获取屏幕画面'
       const display = await navigator.mediaDevices.getDisplayMedia({ video: true, audio })
       if (run.aborted) return stopTracks(display)
@@ -117,7 +118,7 @@ const useStore = defineStore('match-capture', () => {
       step = '申请录像'
       const { publisher_id: publisherId, grant } = await api.startMatchMedia(matchId, audio)
       if (run.aborted) {
-        // The next capture of the same match may have been given it too.
+        // The server may have given the same publisher to the next capture of this match.
         if (publisherId !== state.publisherId) await api.stopMatchMedia(publisherId)
         return
       }
@@ -128,10 +129,10 @@ const useStore = defineStore('match-capture', () => {
       const room = (connection = new Room({ adaptiveStream: true, dynacast: true }))
 
       step = '连接录像服务'
-      // The media client gives its first request three seconds, which a machine busy with a game can miss.
+      // The media client's first request ends after three seconds. A machine that runs a game may need longer.
       await room.connect(grant.url, grant.token, { maxRetries: 3 })
       if (run.aborted) return await room.disconnect()
-      // Only now: a failing `connect` also reports a disconnection, which would end the attempt without a word.
+      // The listener is added only now: a failing `connect` also emits this event, which would hide the error.
       room.on(RoomEvent.Disconnected, endOn(SERVICE_LOST))
       const [video] = display.getVideoTracks()
       if (!video) throw new Error('没有获得屏幕画面')
@@ -160,7 +161,7 @@ const useStore = defineStore('match-capture', () => {
     () => activeRoom.value?.id,
     (activeId) => {
       if (activeId === state.roomId) return
-      // The next room doesn't wait for this one's publisher, and hears nothing of it.
+      // The next room doesn't wait for this `stop`, and doesn't show its errors.
       if (state.roomId !== null) void stop()
       latest.end()
       Object.assign(state, idle(), { error: '' })

@@ -12,7 +12,7 @@ export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost
   const modpack = useModpackChoice(servers)
   const creating = ref(false)
   const error = ref('')
-  /** The hosts that there were before a try without an answer. A server that was only slow has made one since. */
+  /** The hosts that existed before a request without an answer. Any other host was created by that request. */
   let before: number[] | undefined
 
   const canCreate = computed(

@@ -9,14 +9,14 @@ export type OnlineStatus = CloudGameStatus & Required<Pick<CloudGameStatus, 'mc'
 const STALE_MS = 10_000
 const REFETCH_MS = 15_000
 
-/** What the server that is bound to the room says about itself, while it is ready. */
+/** The state that the room's cloud host reports about itself. It is only requested while the host is ready. */
 export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>, signedIn: () => boolean) {
   const roomId = () => room().id
   const hostId = () => room().cloud_host?.id ?? null
   const hostStatus = () => room().cloud_host?.status ?? null
   const enabled = computed(() => signedIn() && hostStatus() === 'ready')
 
-  /** Forgets every status of this room: the server answers by room, whichever host is bound at the moment. */
+  /** Forgets every status of this room. The server answers for the room, whichever host is bound at the moment. */
   function forget() {
     const cache = queryCache()
     for (const entry of cache.getEntries({ key: accountKey('cloud-game-status', [roomId()]) })) {
@@ -29,7 +29,7 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
     }
   }
 
-  // At once, before the query moves on to the new host's entry and fetches it.
+  // The watcher is synchronous: the old status must be gone before the query reads the new host's entry and loads it.
   watch([roomId, hostId, hostStatus], ([now], [before]) => now === before && forget(), { flush: 'sync' })
 
   const query = useResource('cloud-game-status', () => [roomId(), hostId(), hostStatus()], {
@@ -40,7 +40,7 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
 
   const live = computed(() => (enabled.value ? query.data.value : null))
   return {
-    /** The state of the machine, once it has told one. */
+    /** The state of the machine, or undefined until it is known. */
     machineState: computed(() => live.value?.host_status),
     online: computed((): OnlineStatus | null =>
       live.value?.state === 'online' && live.value.mc ? { ...live.value, mc: live.value.mc } : null,

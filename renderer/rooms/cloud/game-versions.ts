@@ -7,12 +7,12 @@ const serverKinds = new Map([
   ['quilt', 'mc_fabric'],
 ])
 
-/** Many packs were made for it, whether or not the catalogue has such a server. */
+/** Many modpacks were made for this version, so it is offered even if the catalogue has no such server. */
 const ALWAYS_OFFERED = ['1.7.10']
-/** From this major on the game counts by years, and sources write its versions with or without a leading "1.". */
+/** From this major version on, the game counts by years. Some sources write these versions with a leading "1.". */
 const FIRST_YEAR = 26
 
-/** The name of the catalogue's type that runs the mods of this loader. */
+/** Returns the name of the server type in the catalogue that runs the mods of this loader. */
 export const serverKindOf = (loader: string): string | undefined => serverKinds.get(loader.toLowerCase())
 
 const moddedTypes = (group: CloudHostGroup | undefined) =>
@@ -28,7 +28,7 @@ export interface GameVersionGroup {
   versions: string[]
 }
 
-/** The game versions that packs can be filtered by, newest first, 1.20.4 under "1.20" and 26.1 under "26". */
+/** Returns the game versions for the filter of modpacks, newest first: 1.20.4 in the group "1.20", 26.1 in "26". */
 export function gameVersionGroups(group: CloudHostGroup | undefined): GameVersionGroup[] {
   const served = moddedTypes(group)
     .flatMap(({ servers }) => servers)
@@ -46,7 +46,7 @@ export function gameVersionGroups(group: CloudHostGroup | undefined): GameVersio
   return [...groups].map(([key, versions]) => ({ key, versions }))
 }
 
-/** One spelling for a version that is counted by years. */
+/** Removes the leading "1." from a version that is counted by years. */
 function withoutLeadingOne(version: string): string {
   const rest = version.slice(2)
   return version.startsWith('1.') && Number(rest.split('.')[0]) >= FIRST_YEAR ? rest : version
@@ -55,7 +55,7 @@ function withoutLeadingOne(version: string): string {
 const isBuildOf = (build: string, version: string) =>
   build.startsWith(version) && /^[-+_ ]/.test(build.slice(version.length))
 
-/** 1.20.1 is also 1.20.1-forge, and 26.1 is 1.26.1; but 1.20 is not 1.20.1. */
+/** Treats 1.20.1 and 1.20.1-forge as equal, and also 26.1 and 1.26.1, but not 1.20 and 1.20.1. */
 export function sameGameVersion(first: string, second: string): boolean {
   const [a, b] = [first.trim(), second.trim()]
   if (!a || !b) return false

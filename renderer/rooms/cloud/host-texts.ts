@@ -25,7 +25,7 @@ const machineStates = new Map([
 export const hostStatusText = (status: string): string => hostStates.get(status) ?? status
 export const machineStateText = (state: string): string => machineStates.get(state) ?? state
 
-/** The room that would lose the host if this one took it. */
+/** Returns the other room to which the host is bound, or null. That room would lose the host if this room used it. */
 export const otherRoomOf = ({ attached_room: attached }: CloudHost, roomId: number) =>
   attached && attached.id !== roomId ? attached : null
 
@@ -42,7 +42,7 @@ export function hostStatusLine(host: CloudHost, roomId: number): string {
     .join(' · ')
 }
 
-/** Players join this game by a command in its console, and its hosts have a web back end. */
+/** Whether the game is 饥荒. Its players join by a command in the game's console, and its hosts have a web interface. */
 export const isDontStarve = (host: RoomCloudHostRef): boolean => host.game_title.includes('饥荒')
 
 export function connectAddress(host: RoomCloudHostRef): string {

@@ -34,14 +34,14 @@ function restyled(style: MinecraftStyle, code: string): MinecraftStyle {
   if (code === 'o') return { ...style, fontStyle: 'italic' }
   if (code === 'n') return decorated(style, 'underline')
   if (code === 'm') return decorated(style, 'line-through')
-  // "k", the game's scrambled text, is shown plain.
+  // "k" makes a text scrambled in the game. Here the text stays readable.
   return code === 'r' ? {} : style
 }
 
-/** A server's message of the day, cut at its formatting codes. */
+/** Splits a server's text at its formatting codes, into segments with their styles. */
 export function parseMinecraftFormatting(text: string): { text: string; style: MinecraftStyle }[] {
   let style: MinecraftStyle = {}
-  // Texts and the codes between them take turns.
+  // Even pieces are texts, odd pieces are the codes between them.
   return text.split(/[§&]([0-9a-fk-or])/i).flatMap((piece, index) => {
     if (index % 2 === 0) return piece ? [{ text: piece, style }] : []
     style = restyled(style, piece.toLowerCase())

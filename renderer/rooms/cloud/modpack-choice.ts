@@ -10,7 +10,7 @@ const TYPING_PAUSE_MS = 350
 
 export type ModpackChoice = ReturnType<typeof useModpackChoice>
 
-/** Whether a modpack is installed, the filtered list of packs, and the pack and version that were chosen. */
+/** The model of the modpack section: whether to install one, the filtered list, and the chosen pack and version. */
 export function useModpackChoice(servers: ServerChoice) {
   const wanted = ref(false)
   const filters = reactive({ source: 'cn', loader: '', category: '', versions: [] as string[], search: '' })
@@ -26,7 +26,7 @@ export function useModpackChoice(servers: ServerChoice) {
   const versions = computed(() => detail.value?.versions ?? [])
   let loadedPages = 0
   const listedSearch = ref('')
-  /** The list is asked for anew, and not for one more page of it. */
+  /** True while the list is loaded from the beginning, not continued with another page. */
   const relisting = ref(false)
   const latestList = useLatest()
   const latestDetail = useLatest()
@@ -56,11 +56,11 @@ export function useModpackChoice(servers: ServerChoice) {
       if (run.aborted) return
       packs.value = [...(page === 1 ? [] : packs.value), ...reply.records]
       total.value = reply.total_records
-      // Only now: a page that failed is asked for again, not skipped.
+      // This is set only after success, so that a failed page is requested again instead of being skipped.
       loadedPages = page
     } catch (failure) {
       if (run.aborted) return
-      // What is still shown belongs to the filters from before.
+      // The packs that are still shown belong to the previous filters.
       if (page === 1) emptyList()
       error.value = failureText(failure, '整合包列表加载失败')
     } finally {
@@ -83,7 +83,7 @@ export function useModpackChoice(servers: ServerChoice) {
     chosen.value?.source === source && chosen.value.pack_id === pack_id
 
   async function choose(pack: ModpackSummary) {
-    // The same pack again only after its versions failed to load.
+    // A second click on the same pack only loads it again if its versions failed to load.
     if (isChosen(pack) && (detail.value || versionsLoading.value)) return
     clearChosen()
     const run = latestDetail.begin()
@@ -118,7 +118,7 @@ export function useModpackChoice(servers: ServerChoice) {
     },
     { flush: 'sync' },
   )
-  // One watcher for all of them, so that changes that come together cost one request.
+  // One watcher for all filters, so that several changes at the same time cause only one request.
   watch(
     [wanted, () => filters.source, () => filters.loader, () => filters.category, () => filters.versions],
     () => {
@@ -146,7 +146,7 @@ export function useModpackChoice(servers: ServerChoice) {
     packs,
     total,
     loading,
-    /** The packs, or that there are none, answer the filters from before. */
+    /** True while the list, even an empty one, still belongs to the previous filters. */
     outdated: computed(() => relisting.value || filters.search !== listedSearch.value),
     error,
     chosen,
@@ -158,7 +158,7 @@ export function useModpackChoice(servers: ServerChoice) {
     choose,
     chooseVersion,
     async loadMore() {
-      // While a new search is being typed, its second page would follow the first page of the old one.
+      // If a new search has been typed, its second page must not follow the first page of the old search.
       if (!loading.value) await loadPage(filters.search === listedSearch.value ? loadedPages + 1 : 1)
     },
   })

@@ -1,4 +1,4 @@
-/** A filter's chips, each with the value that the server is asked for. */
+/** The options of a filter, each with the value that is sent to the server. */
 export type Chips = readonly { value: string; label: string }[]
 
 const chips = (labels: Record<string, string>): Chips =>
@@ -14,7 +14,7 @@ export const packLoaders = chips({
   quilt: 'Quilt',
 })
 
-/** "国内社区" gathers several sites; a pack names the one that it comes from. */
+/** "国内社区" contains the packs of several sites. Each pack names its own site. */
 const origins = new Map([
   ['nimbrel', '岚霁社区'],
   ['bbsmc', 'BBSMC'],

@@ -17,15 +17,15 @@ export interface CloudPanelProps {
   selfId?: number | null
 }
 
-/** In place of a host's id in `busyId`. */
+/** The value of `busyId` while the room's host is being unbound. */
 const UNBINDING = -1
 
-/** `onChanged`: the room's binding is no longer what `props.room` says. */
+/** `onChanged` is called when the room may have another host than `props.room` says. */
 export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void) {
   const failure = ref('')
   const busyId = ref(0)
   const creating = ref(false)
-  /** A host is being made, whether or not the user still looks on. */
+  /** True while a host is being created, even if the user has closed the dialog. */
   const renting = ref(false)
   const deleteTarget = shallowRef<CloudHost | null>(null)
   const moveTarget = shallowRef<CloudHost | null>(null)
@@ -50,9 +50,9 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     return canManage.value && running ? (entry?.web_url ?? '') : ''
   })
 
-  // The list tells where each host is bound, and its back end only once it is ready.
+  // The list says where each host is bound. It contains a host's web address only when the host is ready.
   watch([() => bound.value?.id, () => bound.value?.status], () => {
-    // The change may be what got no answer.
+    // If a request got no answer, this change may be its result. Its error would then be wrong.
     failure.value = ''
     if (props.isHost) void own.refetch()
   })
@@ -72,7 +72,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
   let hasLeft = false
   onScopeDispose(() => (hasLeft = true))
   const account = accountSignal()
-  /** The work outlasts the room's page, and with that the panel. */
+  /** Shows a failure. If the user has left the room's page, and with it this panel, the window's frame shows it. */
   function tell(reason: string) {
     if (!hasLeft) failure.value = reason
     else if (!account.aborted) frameNotice.show(`云主机：${reason}`)
@@ -94,7 +94,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     if (!busyId.value) await occupy(id, operation).catch((error: unknown) => tell(textOf(error)))
   }
 
-  /** A question shows its failure itself, and would close without one; once the user has left it, it stands here. */
+  /** Runs the action of a question, which shows an error itself. After the question has closed, the panel does. */
   async function answer(question: Ref<CloudHost | null>, host: CloudHost, operation: () => Promise<unknown>) {
     try {
       await occupy(host.id, operation)
@@ -109,7 +109,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
       await api.setRoomCloudHost(props.room.id, hostId)
       if (hostId === null) status.reset()
     } finally {
-      // After a failure too: nobody knows then which host the server has.
+      // After a failure it is unknown which host the server has bound, so the room is loaded in this case too.
       onChanged()
     }
   }
@@ -169,7 +169,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
       }),
     tell,
     onCreated() {
-      // The server binds a new host to a room that has none.
+      // If the room had no host, the server has bound the new one to it.
       if (!bound.value) onChanged()
     },
   }

@@ -6,7 +6,7 @@ import { sameGameVersion, serverKindOf } from './game-versions'
 
 export type ServerChoice = ReturnType<typeof useServerChoice>
 
-/** The catalogue and the picks in it: a game, its kind of server, a server and its version. Each pick leads to the first of the next. */
+/** The catalogue, and the choice of a game, a server type, a server and a version. Each choice preselects the next. */
 export function useServerChoice(roomId: () => number) {
   const groups = shallowRef<CloudHostGroup[]>([])
   const loading = ref(true)
@@ -15,7 +15,7 @@ export function useServerChoice(roomId: () => number) {
   const groupKey = ref('')
   const typeName = ref('')
   const serverName = ref('')
-  /** 0 while there is none. */
+  /** 0 if no version is selected. */
   const versionId = ref(0)
 
   const group = computed(() => groups.value.find(({ key }) => key === groupKey.value))
@@ -49,7 +49,7 @@ export function useServerChoice(roomId: () => number) {
     if (name !== serverName.value) takeServer(name)
   }
 
-  /** Moves to the kind of server that runs the pack, and there to its game version if some server has it. */
+  /** Selects the server type that runs the pack, and the pack's game version if one of its servers has it. */
   function alignTo({ loader, game_version }: ModpackVersion) {
     const fitting = group.value?.types.find(({ name }) => name === serverKindOf(loader))
     if (!fitting) return

@@ -21,7 +21,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
   const needsMembership = computed(() => lobby.value && !created.value)
   const panelBusy = ref(false)
   const activated = ref(false)
-  /** A membership that ends while the form is filled in takes it away only once the user wants to open the room. */
+  /** Keeps the form open if the membership ends while the user fills it in. The offer then appears when they submit. */
   const keepsForm = ref(false)
   watch(
     () => sandlot.canCreate,
@@ -53,7 +53,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
     const refusal = failure instanceof ApiError ? failure : undefined
     error.value = fieldFailureText(failure, '创建房间失败', 'game')
     if (refusal?.fields?.game) void choice.loadGames()
-    // Once the page knows what the server knows, the membership panel takes the form's place.
+    // After this refresh, the page also knows that there is no membership, and shows the membership panel instead.
     if (needsMembership.value && refusal?.code === 'membership_required') {
       keepsForm.value = false
       await Promise.allSettled([api.refreshMe(), sandlot.catalog.refetch()])

@@ -12,18 +12,18 @@ const userId = () => useSession().currentUser.value?.id
 
 export const rememberGame = (game: string) => writeAccountPref(userId(), LAST_GAME, game)
 
-/** What is played: the game, and in a club the event and its match. An event brings its own game. */
+/** The user's choice of a game, and in a club also of an event and its match. An event determines the game. */
 export function useGameChoice(props: CreateRoomProps, form: RoomForm, formShown: Readonly<Ref<boolean>>) {
   const access = reactive(useClubRoomAccess(() => props.clubId))
   const games = useLatestList<RoomGame>('加载游戏列表失败')
   const matches = useLatestList<RoomMatch>('场次加载失败')
-  /** Both empty for none. */
+  /** The ids of the chosen event and match, as texts. Empty if there is none. */
   const eventId = ref('')
   const matchId = ref('')
 
   const offers = (game: string) => games.items.some(({ code }) => code === game)
   const events = computed(() => access.roomEvents.filter(({ game }) => offers(game)))
-  // Among all the club's: the choice outlives a reload of the games, during which no event is eligible.
+  // This searches all events of the club: `events` is empty while the games are loaded again, but the choice must stay.
   const event = computed(() => access.roomEvents.find(({ id }) => `${id}` === eventId.value))
 
   function pickGame(game: string) {
@@ -81,7 +81,7 @@ export function useGameChoice(props: CreateRoomProps, form: RoomForm, formShown:
     eventId,
     matches,
     matchId,
-    /** Whether a room can be opened with what is chosen. */
+    /** Whether the choice is sufficient to create a room. */
     complete: computed(
       () => offers(form.game) && !(access.eventOnly && (access.loading || !!access.error || !event.value)),
     ),

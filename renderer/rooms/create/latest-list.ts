@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
-/** A list that follows a choice in the form: only the newest request counts, however the answers overtake each other. */
+/** A list that depends on a choice in the form. Only the answer to the newest request is used. */
 export function useLatestList<Item>(otherwise: string) {
   const list = shallowReactive({ items: [] as Item[], loading: false, error: '', load, refresh, clear })
   const latest = useLatest()
@@ -12,7 +12,7 @@ export function useLatestList<Item>(otherwise: string) {
     Object.assign(list, { items: [], loading: false, error: '' })
   }
 
-  /** `settled` runs in the step in which the list changes, so that nobody sees the new list with the old choice. */
+  /** `settled` corrects the choice in the same step in which the list changes, so that the two always match. */
   async function load(ask: () => Promise<Item[]>, settled: () => void): Promise<void> {
     clear()
     const run = latest.begin()
@@ -26,7 +26,7 @@ export function useLatestList<Item>(otherwise: string) {
     settled()
   }
 
-  /** For what comes unasked, in the midst of the user's choices: they stay until the new list is there, or if it fails. */
+  /** Loads the list again in the background. The old list stays until the new one arrives, or if this fails. */
   async function refresh(ask: () => Promise<Item[]>, settled: () => void): Promise<void> {
     if (list.loading || list.error) return load(ask, settled)
     const run = latest.begin()

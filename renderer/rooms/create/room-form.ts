@@ -4,7 +4,7 @@ import { useSession } from '../../core/session'
 import { emptyPointsForm, loadPointsRange, parsePointsRange, savePointsRange } from '../../seat'
 
 export interface CreateRoomProps {
-  /** None: a room of the open lobby. */
+  /** The club in which the room is created. Without a club, it is a room of the open lobby. */
   clubId?: number | null
   initialGame?: string
 }
@@ -12,7 +12,7 @@ export interface CreateRoomProps {
 export interface RoomForm {
   title: string
   game: string
-  /** A text while the field holds no number. */
+  /** A text if the user has typed something other than a number. */
   max_players: number | string
   password: string
   tags: string[]
@@ -46,7 +46,7 @@ export function useRoomForm(props: CreateRoomProps) {
     { immediate: true },
   )
   watch(pointsForm, (edited) => savePointsRange(userId(), form.game, edited))
-  // The choice disappears with the flag, and must not stay made unseen.
+  // Without this flag, the choice of the mode is hidden. `cloud` must not stay selected then.
   watch(
     () => featureFlags.cloud_hosts,
     (on) => !on && (form.mode = 'p2p'),

@@ -19,7 +19,7 @@ import { rememberGame } from './game-choice'
 
 type RoomRequest = Parameters<typeof api.createRoom>[0]
 
-/** `create` → `prepare` → `enter` → the room's page. A room that exists is never created again: its next try starts at `prepare`. */
+/** `create` → `prepare` → `enter` → the room's page. If the room already exists, the next try starts at `prepare`. */
 export function useRoomOpening(close: () => void) {
   const router = useRouter()
   const { enterReady } = useOverlay()
@@ -43,14 +43,14 @@ export function useRoomOpening(close: () => void) {
     rememberGame(room.game)
     rememberRoomPassword(room.id, request.password)
     setActiveRoom(room)
-    // The room's page marks the host too, but only after this network has been asked for.
+    // The room's page does this too, but only after the network has been requested here.
     markOverlayHost(room.id, true)
     if (request.mode === 'cloud') markCreatedCloudRoom(room.id)
     else clearCreatedCloudRoom()
     return room
   }
 
-  /** `failed` is part of the try: the form stays frozen until it is through. */
+  /** Creates and enters the room. `failed` is awaited too, so that the form stays locked until the error is handled. */
   async function open(request: RoomRequest, failed: (failure: unknown) => Promise<void>): Promise<void> {
     submitting.value = true
     try {
@@ -64,20 +64,20 @@ export function useRoomOpening(close: () => void) {
     } catch (failure) {
       // The room's page has the button that removes the obstacle.
       if (created.value && obstacleOf(publicOverlayState.value)) waitInRoom()
-      // The client also brings the network up by itself. That ends this wait, and the watch below leads into the room.
+      // If the client restores the network by itself, it aborts this wait. The watcher below then opens the room.
       else if (!isAbort(failure)) await failed(failure)
     } finally {
       submitting.value = false
     }
   }
 
-  // The main process goes on trying after the dialog has given up.
+  // The main process keeps trying to connect after this dialog has shown an error.
   watch(
     () => !submitting.value && created.value && isRoomConnected(publicOverlayState.value, created.value.id),
     (connected) => connected && goToRoom(created.value!.id),
   )
 
-  /** The network can take two minutes. The room's page shows how it is doing, and lets the user do other things. */
+  /** Opens the room's page before the network is ready. That can take two minutes, and the page shows the progress. */
   function waitInRoom() {
     if (created.value) goToRoom(created.value.id)
   }

@@ -8,7 +8,7 @@ import { displayName, friendList, presenceText, refreshFriendsAndRequests } from
 import { failureText } from '../../ui'
 import { useInviteCopier } from './invite-copier'
 
-/** Friends and clubs together, in one request. */
+/** The limit for friends and clubs together in one request. */
 export const MAX_TARGETS = 10
 
 interface InviteOutcome {
@@ -37,7 +37,7 @@ export function useInviteModel(props: { room: RoomDetail; password?: string }, o
         subscribed && !banned_at && (!props.room.club_id || club_id === props.room.club_id),
     ),
   )
-  // A membership comes without its club's name, and unnamed rows can't be told apart. The reply fills the directory.
+  // Memberships don't contain the names of their clubs. This request adds a missing name to the club directory.
   for (const { club_id } of clubs.value) if (!clubEntry(club_id)) api.getClubDetail(club_id).catch(() => {})
 
   const total = computed(() => pickedUsers.value.size + pickedClubs.value.size)

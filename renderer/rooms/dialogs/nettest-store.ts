@@ -7,15 +7,15 @@ import { inTime } from '../../core/request'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 
-/** The helper gives up before; nobody can close the dialog until then. */
+/** The helper ends the test earlier than this. The dialog can't be closed while the test is running. */
 const TEST_MS = 120_000
 
 interface NettestTarget {
-  /** In decimal. */
+  /** The room's id as a decimal text. */
   roomId: string
   peerId: number
   peerIp: string
-  /** Only shown: a member who is renamed stays the same target. */
+  /** Only used for display: a member with a new name is still the same target. */
   peerName: string
 }
 

@@ -9,7 +9,7 @@ import { useNow } from '../../ui'
 
 const ADMITTED = ['confirmed', 'checked_in']
 
-/** Which rooms the user may open in a club: any as a member or as staff, else those of events that admitted them. */
+/** Which rooms of a club the user may open: all as a member or staff, otherwise those of events that admitted them. */
 export function useClubRoomAccess(clubId: () => number | null | undefined) {
   const { myClubs } = useSession()
   const id = computed(() => clubId() ?? 0)
@@ -34,7 +34,7 @@ export function useClubRoomAccess(clubId: () => number | null | undefined) {
     return events.data.value.filter((event) => admitted.some(({ event_id }) => event_id === event.id))
   })
 
-  /** A resource that is switched off would read as loading for ever. */
+  /** Only enabled resources count: a disabled one would be `loading` for ever. */
   const asked = computed(() => [
     ...(enabled.value ? [events] : []),
     ...(asksRegistrations.value ? [registrations] : []),

@@ -19,36 +19,36 @@ import {
   type GateAnswer,
 } from './prompts'
 
-/** After this the room's page opens and does the waiting, where the user can see it. */
+/** If the room doesn't load within this time, its page opens and waits visibly. */
 const ROOM_ANSWER_MS = 5000
 
-/** Why the last room didn't open. */
+/** The reason why the last room didn't open. */
 export const roomGateError = ref('')
 onAccountReset(() => (roomGateError.value = ''))
 
 const newestRun = shallowRef<{ roomId: number } | null>(null)
-/** The room that the user is on their way into; 0 for none. Its join button shows that. */
+/** The room that the user is entering, or 0. Its join button shows this. */
 export const gatedRoomId = computed(() => newestRun.value?.roomId ?? 0)
 
-/** The user has gone elsewhere: a room that answers now neither asks nor seats them. An open question stays. */
+/** Called when the user has gone elsewhere. A late answer then neither asks nor seats them. An open question stays. */
 export function abandonRoomEntry(): void {
   newestRun.value = null
 }
 
 export const joinFailureText = (error: unknown) => failureText(error, '进入房间失败')
 
-/** The user's way into a room. */
+/** Tells a running entry whether the user still wants it. */
 interface Way {
-  /** Also after another press for the same room: the seat that comes is the one they want. */
+  /** Whether the user still wants this room. True after a second click on it too, because both want the same seat. */
   isWanted: () => boolean
   /**
-   * Whether this is still the newest press once they have ended what they began while the server was slow. Before a
-   * question that includes words `anywhere`.
+   * Waits until the user has finished what they began while the server was slow. Returns whether this is still the last
+   * click. With `anywhere`, which is set before a question, also waits for text that is being written in the chat.
    */
   isClear: (anywhere?: boolean) => Promise<boolean>
 }
 
-/** Joins at once, and turns a refusal into the question that may lift it. */
+/** Joins immediately. If the server refuses, asks the user the question that may help, such as for the password. */
 async function joinOrAsk(room: RoomDetail, password: string, way: Way): Promise<GateAnswer> {
   try {
     return await joinRoomWithPassword(room.id, password, way.isWanted)
@@ -67,7 +67,7 @@ async function joinOrAsk(room: RoomDetail, password: string, way: Way): Promise<
 async function decide(roomId: number, password: string, way: Way): Promise<boolean> {
   const loading = fetchResource('room-detail', [roomId], { force: true })
   const room = await inTime(loading, ROOM_ANSWER_MS).catch(() => null)
-  // A slow answer for the room clicked first must not replace the question of the one clicked last.
+  // Only the last click may ask a question. A slow answer for an earlier room must not replace it.
   if (!(await way.isClear())) return false
   // The server sends the notice only to members of the room, so a notice means that the user is one.
   if (!room || room.notice != null || room.status === 'closed') return true
@@ -80,21 +80,21 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
   else if (room.has_password)
     answer = await (password ? joinOrAsk(room, password, way) : openPasswordPrompt(room))
   else if (room.event_id || isClubStaff(room.club_id)) answer = await joinOrAsk(room, '', way)
-  // Nothing to ask: the room's page joins.
+  // There is nothing to ask. The room's page joins.
   else return true
 
   if (answer) {
     storeRoomDetail(answer)
-    // A second press, where no password came along, may have asked for it meanwhile.
+    // A second click without a password may have opened the password question meanwhile.
     resolvePasswordPrompt(answer)
   }
   return answer !== null
 }
 
-/** Whether the user may go on to a room's page; first asks for whatever the room needs of them. */
+/** Asks the user what the room needs of them, such as a password. Returns whether the room's page may open. */
 export async function gateRoomEntry(roomId: number, password = ''): Promise<boolean> {
   const { activeRoom } = useActiveRoom()
-  // A question about the room they wanted before would open over the one they have.
+  // The user already has a room. A question about a room that they clicked before would open over its page.
   if (activeRoom.value) abandonRoomEntry()
   if (activeRoom.value?.id === roomId) wantSeat(roomId)
   if (!Number.isInteger(roomId) || roomId <= 0 || activeRoom.value) return true
@@ -102,12 +102,12 @@ export async function gateRoomEntry(roomId: number, password = ''): Promise<bool
   newestRun.value = run
   try {
     if (paymentRunning.value) {
-      // The room would take it away, or lay an offer over it; and what is being bought may be all that the room needs.
+      // The room would interrupt or cover the payment, which may be for the membership that the room requires.
       await paymentEnded()
       if (newestRun.value !== run) return false
       if (activeRoom.value) return true
     }
-    // Left standing, the mark of the last exit would keep this room from connecting.
+    // If the user has left this room before, `cancelledJoinRoomId` would prevent its page from connecting.
     clearCancelledJoin(roomId)
     dropOtherRoomsPrompt(roomId)
     const taskEnded = noteTask()

@@ -134,7 +134,7 @@ test('any other refusal is shown; a late one never touches another room’s ques
 
 test('a membership that comes another way leads on, unless the server refuses it too', async () => {
   useAccount().myClubs = [membership()]
-  // Refused although the account shows a membership.
+  // The server has refused the user although the account shows a membership.
   const answer = gate.openMembershipPrompt(
     room,
     { mode: 'club_expired', clubId: CLUB, clubName: '萤火' },

@@ -67,7 +67,7 @@ test('so is a room that fails to load, or takes too long', async () => {
   expect([await waiting, gate.gatedRoomId.value]).toEqual([true, 0])
 })
 
-/** The user is on the way into room 7, and the server takes its time. */
+/** Lets the user enter room 7 while the server is slow. */
 async function enterSlowly() {
   const slow = holdNext(load)
   const entered = vi.fn()

@@ -1,4 +1,4 @@
-/** The join gate: what stands between a user and a room, and the questions that it asks. */
+/** The join gate: checks whether the user may enter a room, and asks for what is missing, such as a password. */
 export { useClubRoomAccess } from './club-room-access'
 export { abandonRoomEntry, gatedRoomId, gateRoomEntry, roomGateError } from './entry'
 export { confirmStaffJoin, rememberedRoomPassword, rememberRoomPassword } from './join'

@@ -19,26 +19,26 @@ export function rememberRoomPassword(roomId: number, password: string | undefine
 
 export const rememberedRoomPassword = (roomId: number): string => passwords.get(roomId) ?? ''
 
-/** The room's page finds the user seated and doesn't join a second time. */
+/** Stores the joined room in the cache, so that its page finds the user seated and doesn't join again. */
 export function storeRoomDetail(room: RoomDetail): void {
   cachedRef('room-detail', [room.id]).value = room
 }
 
-/** The room that the user has turned to last. */
+/** The room that the user has chosen last. */
 let newest: { roomId: number } | null = null
 
-/** The user goes into the room: a seat there from a join that they gave up before is wanted after all. */
+/** Called when the user goes into the room. A seat from an earlier join that they gave up is then kept. */
 export function wantSeat(roomId: number): void {
   newest = { roomId }
 }
 
-/** The joins under way, each up to where a seat that nobody wants is given back. */
+/** The running joins. A join that is no longer wanted ends when its seat has been given back. */
 const joins = new Map<{ roomId: number }, Promise<unknown>>()
 onAccountReset(() => joins.clear())
 
 /**
- * Nobody sits in two rooms: while the seat of a room that the user gave up may still come, the server would refuse them
- * the next one, and they couldn't even leave the first.
+ * Waits until no exit and no join of another room is running. The server allows one seat at a time: it would refuse the
+ * next room, and the user couldn't even leave the first.
  */
 export async function otherSeatsReturned(roomId: number): Promise<void> {
   const others = [...joins].map(([other, join]) => other.roomId !== roomId && join)
@@ -55,8 +55,8 @@ function takeSeat(roomId: number, ...wishes: SeatWishes): Promise<RoomDetail> {
 }
 
 /**
- * The user may give up the question, or turn to another room, before the server has answered. A seat that comes after
- * that is given back: they would sit there without knowing it, heard by everybody.
+ * Joins the room. If the user has given up or chosen another room before the server answers, the seat is given back.
+ * Otherwise they would sit in the room without knowing it, heard by everybody.
  */
 async function joinAs(own: { roomId: number }, ...[isWanted, password, staffConfirmed]: SeatWishes) {
   const { roomId } = own
@@ -80,10 +80,10 @@ async function joinAs(own: { roomId: number }, ...[isWanted, password, staffConf
 async function giveBackSeat(roomId: number): Promise<void> {
   try {
     await leaveRoom(roomId)
-    // A `/me` on its way may still name the room.
+    // A pending `/me` may still name the room. This makes the page ignore it.
     clearActiveRoom(roomId)
   } catch {
-    // Where the server keeps the seat, the title bar leads into the room, and from there out of it.
+    // If the server keeps the seat, `/me` names the room. The user can then open it from the title bar and leave it.
     await refreshMe().catch(() => {})
   }
 }
@@ -91,7 +91,7 @@ async function giveBackSeat(roomId: number): Promise<void> {
 export const joinRoomWithPassword = (roomId: number, password: string, isWanted: () => boolean) =>
   takeSeat(roomId, isWanted, password)
 
-/** Joins the room of the open staff confirmation; throws what the server says. */
+/** Joins the room of the open staff confirmation. Throws the server's refusal. */
 export async function confirmStaffJoin(): Promise<void> {
   const prompt = staffConfirmPrompt.value
   if (!prompt) return

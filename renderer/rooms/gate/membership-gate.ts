@@ -4,7 +4,7 @@ import { isMembershipUsable } from '../../core/club-membership'
 import { isClubStaff } from '../../core/data'
 import { useSession } from '../../core/session'
 
-/** What a room requires of the user's memberships. `sandlot`: one of any club, for a room of the open lobby. */
+/** The membership that a room requires. `sandlot`: that of any club, for a room of the open lobby. */
 export interface MembershipGate {
   mode: 'sandlot' | 'club_nonmember' | 'club_expired'
   clubId: number | null
@@ -20,7 +20,7 @@ const clubGate = (mode: MembershipGate['mode'], room: RoomClub): MembershipGate 
   clubName: room.club_name || '该俱乐部',
 })
 
-/** The membership to offer before any join is tried. None is sold for a room that would turn the user away anyway. */
+/** Returns the membership to offer before joining. Null if none is needed or the room would refuse the user anyway. */
 export function membershipPrecheck(room: RoomDetail): MembershipGate | null {
   const { currentUser, myClubs } = useSession()
   if (!currentUser.value || room.event_id || isClubStaff(room.club_id)) return null
@@ -32,7 +32,7 @@ export function membershipPrecheck(room: RoomDetail): MembershipGate | null {
   return entry.banned_at || isMembershipUsable(entry) ? null : clubGate('club_expired', room)
 }
 
-/** The membership to offer after a refused join; null when the refusal is about something else. */
+/** Returns the membership to offer after a refused join, or null if the refusal has another reason. */
 export function membershipGateFromError(room: RoomClub, error: unknown): MembershipGate | null {
   if (!isMembershipRequired(error)) return null
   if (error.code === 'membership_required') return sandlotGate()

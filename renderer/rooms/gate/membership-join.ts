@@ -19,8 +19,8 @@ import {
 } from './prompts'
 
 /**
- * From a membership to the seat: offer → synchronising → joining → answered or failed. One that comes another way while
- * the offer stands leads on as well.
+ * Leads from the offer of a membership to the seat: offer → synchronising → joining → answered or failed. If the user
+ * gets a membership in another way while the offer is shown, the room is joined too.
  */
 export function useMembershipJoin() {
   const prompt = followPrompt(membershipPrompt)
@@ -29,9 +29,9 @@ export function useMembershipJoin() {
   const syncing = ref(false)
   const joining = ref(false)
   const failure = ref('')
-  /** A payment or a redemption runs. An offer that is taken away while busy never says that it is done. */
+  /** True while a payment or redemption is running. It stays true if the offer is removed meanwhile. */
   const offerBusy = ref(false)
-  /** A membership of the room's club was obtained, here or elsewhere; whether the account shows it yet is another matter. */
+  /** Whether a membership of the club was obtained, here or elsewhere. The account may not show it yet. */
   const activated = computed(
     () => obtained.value || (!offerBusy.value && isMembershipArriving(prompt.value.clubId ?? 0)),
   )
@@ -41,7 +41,7 @@ export function useMembershipJoin() {
   const isMember = () =>
     isMembershipUsable(myClubs.value.find(({ club_id }) => club_id === prompt.value.clubId))
 
-  /** Until when each membership lasts that would do for the room. */
+  /** Returns the end of each membership that is sufficient for the room, by club id. */
   function ends(): Map<number, string> {
     const { mode, clubId } = prompt.value
     const usable = myClubs.value.filter(
@@ -49,7 +49,7 @@ export function useMembershipJoin() {
     )
     return new Map(usable.map((entry) => [entry.club_id, entry.access_until!]))
   }
-  /** With these the server has refused the user, whatever the account says. */
+  /** The memberships with which the server has refused the user. Only a later end is worth another try. */
   let refusedWith = ends()
   const hasArrived = () =>
     [...ends()].some(([clubId, end]) => Date.parse(end) > Date.parse(refusedWith.get(clubId) ?? '1970'))
@@ -59,7 +59,7 @@ export function useMembershipJoin() {
   }
 
   function refused(error: unknown) {
-    // What came another way doesn't do: the offer goes on.
+    // A membership that was obtained elsewhere isn't sufficient, so the offer stays open.
     if (!activated.value && membershipGateFromError(prompt.value.room, error)) return
     const message = joinFailureText(error)
     const wrongPassword =
@@ -86,7 +86,7 @@ export function useMembershipJoin() {
     }
   }
 
-  /** After a purchase that the account shows already. */
+  /** Called after a purchase that the account already shows. */
   function joinAsMember() {
     obtained.value = true
     return join()
@@ -96,7 +96,7 @@ export function useMembershipJoin() {
     if (shown.aborted || syncing.value) return
     obtained.value = true
     syncing.value = true
-    // Without an answer the dialog says that the membership doesn't show yet, and offers to ask again.
+    // If this fails, the dialog says that the membership doesn't show yet, and offers to ask again.
     if (!isMember()) await api.refreshMe().catch(() => {})
     if (isMember()) await join()
     syncing.value = false

@@ -3,23 +3,23 @@ import { computed, shallowRef, type ComputedRef, type Ref } from 'vue'
 import { onAccountReset } from '../../core/data'
 import type { MembershipGate } from './membership-gate'
 
-/** What the questions need to know of a room. */
+/** The data of a room that the questions need. */
 type GateRoom = Pick<RoomDetail, 'id' | 'title' | 'club_id' | 'club_name'> &
   Partial<Pick<RoomDetail, 'player_count' | 'max_players' | 'has_password'>>
 
-/** The room in which the user now holds a seat; null when they gave up. */
+/** The room in which the user now has a seat, or null if they gave up. */
 export type GateAnswer = RoomDetail | null
 
 interface Prompt {
   room: GateRoom
-  /** The one waiter. Hand-overs carry it from prompt to prompt. */
+  /** Answers the caller that asked. If another question replaces this one, it takes over this function. */
   resolve: (answer: GateAnswer) => void
 }
 
 interface PasswordPrompt extends Prompt {
   password: string
   error: string
-  /** Shown above the question. */
+  /** A text above the question. */
   notice?: string
 }
 
@@ -29,14 +29,14 @@ export interface MembershipPrompt extends Prompt, MembershipGate {
 }
 
 interface StaffConfirmPrompt extends Prompt {
-  /** Shown after the question. */
+  /** A text after the question. */
   message: string
   password?: string
-  /** Where declining leads back to. */
+  /** The question that opens again if the user declines. */
   previousPasswordPrompt?: PasswordPrompt
 }
 
-/** What the user is asked before a room opens; at most one of them at a time. */
+/** The open question to the user before they enter a room. At most one of these three is set. */
 export const passwordPrompt = shallowRef<PasswordPrompt | null>(null)
 export const membershipPrompt = shallowRef<MembershipPrompt | null>(null)
 export const staffConfirmPrompt = shallowRef<StaffConfirmPrompt | null>(null)
@@ -57,7 +57,7 @@ function resolveAll() {
 }
 onAccountReset(resolveAll)
 
-/** The user has turned to this room: a question about another would stay open over its page. */
+/** Called when the user chooses a room. A question about another room would stay open over its page. */
 export function dropOtherRoomsPrompt(roomId: number): void {
   const open = passwordPrompt.value ?? membershipPrompt.value ?? staffConfirmPrompt.value
   if (open && open.room.id !== roomId) resolveAll()
@@ -83,7 +83,7 @@ export const openMembershipPrompt = (
 export const openStaffConfirmPrompt = (room: GateRoom, message: string, password?: string) =>
   ask((resolve) => (staffConfirmPrompt.value = { room, message, password: password || undefined, resolve }))
 
-/** Closes the prompt without answering it, if it is still the open one; its waiter goes on with the next. */
+/** Closes the prompt, but its caller keeps waiting for the next prompt. Returns false if the prompt isn't open. */
 function takeOver(slot: Ref<Prompt | null>, prompt: Prompt): boolean {
   if (slot.value !== prompt) return false
   slot.value = null
@@ -93,7 +93,7 @@ function takeOver(slot: Ref<Prompt | null>, prompt: Prompt): boolean {
 const isFull = ({ player_count: count, max_players: most }: GateRoom) =>
   count != null && most != null && count >= most
 
-/** With the server's message the typed password goes along; without one, staff skips it. */
+/** With a `message` from the server, the typed password is kept. Without one, the staff member skips the password. */
 export function passwordToStaffConfirm(prompt: PasswordPrompt, typed: string, message?: string): void {
   if (!takeOver(passwordPrompt, prompt)) return
   const { room, resolve } = prompt
@@ -132,7 +132,7 @@ export function membershipToStaffConfirm(prompt: MembershipPrompt, message: stri
   staffConfirmPrompt.value = { room, message, password, resolve }
 }
 
-/** Declines the staff confirmation: back to the password question that it came from, if any. */
+/** Declines the staff confirmation. Returns to the password question from which it came, if there was one. */
 export function backToPasswordPrompt(): void {
   const previous = staffConfirmPrompt.value?.previousPasswordPrompt
   if (!previous) return resolveStaffConfirmPrompt(null)
@@ -141,8 +141,8 @@ export function backToPasswordPrompt(): void {
 }
 
 /**
- * The prompt that a dialog answers. A second link to the same room replaces the prompt but not its dialog, which must
- * then answer the new one; when the prompt closes, the dialog keeps the last until it is gone itself.
+ * Returns the prompt that a dialog answers. If the user clicks the same room again, the dialog stays but gets a new
+ * prompt, which it must answer. After the prompt has closed, the dialog keeps the last one until it disappears.
  */
 export function followPrompt<P extends Prompt>(slot: Ref<P | null>): ComputedRef<P> {
   const first = slot.value!

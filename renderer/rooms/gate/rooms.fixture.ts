@@ -8,7 +8,7 @@ import { createMemoryHistory, createRouter } from 'vue-router'
 import { featureFlags, installDataLayer, resetAccountData, useAccount } from '../../core/data'
 import { overflowTitle, provideMainLayout, tooltip } from '../../ui'
 
-// For the tests of the gate, the join codes, the lobby and the creation: a signed-in page on fake time.
+// A signed-in page with fake timers, for the tests of the gate, the join codes, the lobby and the creation of rooms.
 
 export { holdNext, pass } from '../../seat/network.fixture'
 
@@ -63,7 +63,7 @@ export function useTestPage() {
   const newRouter = () =>
     createRouter({ history: createMemoryHistory(), routes: [{ path: '/:rest(.*)*', component: Blank }] })
 
-  /** Runs `setup` as a view of the page does, and draws what it returns. */
+  /** Runs `setup` in a view of the page, and renders what it returns. */
   function show(setup: () => () => VNode | VNode[] | null) {
     const View = defineComponent({ setup })
     const Frame = defineComponent(() => {
@@ -89,7 +89,7 @@ export function useTestPage() {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
     localStorage.clear()
-    // Names and pictures are looked up for every host that is drawn.
+    // The page looks up names and pictures for every host that it shows.
     vi.stubGlobal('fetch', async () => Response.json({ items: [] }))
     page.router = newRouter()
     run(() => {})

@@ -7,7 +7,7 @@ import { noteReturns, userIsBack } from '../../ui'
 
 type JoinCodePrompt = JoinCode & { resolve: (join: boolean) => void }
 
-/** The open question whether to follow a copied code: a room's is asked here, a gathering's by the clubs. */
+/** The open question whether to use a copied code. Room codes are handled here, codes of gatherings by the clubs. */
 export const joinCodePrompt = shallowRef<JoinCodePrompt | null>(null)
 
 export function resolveJoinCodePrompt(join: boolean): void {
@@ -16,7 +16,7 @@ export function resolveJoinCodePrompt(join: boolean): void {
   prompt?.resolve(join)
 }
 
-/** Asks about a join code that was copied elsewhere, now and at each focus of the window; returns what ends that. */
+/** Asks whether to use a copied join code, now and at each focus of the window. Returns a function that stops this. */
 export function watchClipboardJoinCode(router: Router): () => void {
   const end = new AbortController()
   let checking = false
@@ -24,12 +24,12 @@ export function watchClipboardJoinCode(router: Router): () => void {
 
   async function offer(delay: number) {
     do {
-      // The press that brought the window back has its effect first, which may be a dialog.
+      // The click that activated the window may open a dialog. This pause lets the dialog appear first.
       await new Promise((resolve) => setTimeout(resolve, delay))
-      // Taking a code empties the clipboard, and whoever is writing may want to paste it.
+      // `takeJoinCode` empties the clipboard, but a user who is writing may want to paste the code.
       await userIsBack(end.signal)
       delay = 500
-      // Behind the chat nobody would see the question.
+      // If the chat covers the page, the user wouldn't see the question.
     } while (isPageCovered() && !end.signal.aborted)
     if (end.signal.aborted) return
     const code = await bridge().app.takeJoinCode()
@@ -43,7 +43,7 @@ export function watchClipboardJoinCode(router: Router): () => void {
   async function check(focus?: Event) {
     if (checking) return
     checking = true
-    // The user asked for nothing, so there is nothing to tell them of a failure.
+    // The user hasn't asked for this check, so its failure isn't shown.
     await offer(focus ? 500 : 0).catch(() => {})
     checking = false
   }

@@ -16,7 +16,7 @@ import RoomCodeQuestion from './RoomCodeQuestion.vue'
 const page = useTestPage()
 const where = () => page.router.currentRoute.value.fullPath
 
-/** The routes around the join route, with a gate that the test answers. */
+/** Opens the join route among the other routes. Returns a function with which the test answers the join gate. */
 async function openJoinRoute(path: string, { cameFrom = '' } = {}) {
   const { router } = page
   const Blank = { render: () => null }
@@ -27,7 +27,7 @@ async function openJoinRoute(path: string, { cameFrom = '' } = {}) {
   router.beforeEach((to) => to.name !== 'room' || new Promise<boolean>((answer) => gates.push(answer)))
   if (cameFrom) await router.push(cameFrom)
   await router.push(path)
-  // The history in memory doesn't keep this, the browser's does.
+  // The browser's history keeps this state, but the history in memory doesn't.
   vi.spyOn(router.options.history, 'state', 'get').mockReturnValue({ back: cameFrom || null })
   page.show(() => () => h(RouterView))
   await pass()

@@ -13,15 +13,15 @@ import { api } from '../../core/api'
 import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
-/** Turns the route's room code into the room's own route. */
+/** Finds the room for the code in the route, and opens the room's own route. */
 export function useJoinRoute() {
   const route = useRoute()
   const router = useRouter()
   const code = ref('')
   const error = ref('')
 
-  // A newer navigation closes the join gate's question, and the router reports ours as aborted, as if the user had
-  // declined. Only the newest target tells the two apart.
+  // When a newer navigation closes the join gate's question, the router reports this navigation as aborted, just as if
+  // the user had declined. Only `newestTarget` shows the difference.
   let newestTarget = ''
   const note = ({ path }: { path: string }) => void (newestTarget = path)
   onBeforeRouteLeave(note)
@@ -30,7 +30,7 @@ export function useJoinRoute() {
   async function handOver(id: number): Promise<void> {
     const failure = await router.replace({ name: 'room', params: { id }, query: route.query })
     if (newestTarget !== `/room/${id}`) return
-    // The same link once more: it cancels our navigation and goes nowhere itself.
+    // The user has opened the same link again. This cancelled the navigation but starts no new one, so it is repeated.
     if (isNavigationFailure(failure, NavigationFailureType.cancelled)) return handOver(id)
     if (!isNavigationFailure(failure, NavigationFailureType.aborted)) return
     if (router.options.history.state.back) router.back()

@@ -6,7 +6,7 @@ export function previewFacts(code: string, room: RoomSummary): string {
   return `房间号 ${code} · ${room.club_id ? room.club_name : '野球场'}${room.has_password ? password : ''}`
 }
 
-/** Why the user may not get in; empty when nothing is known against it. */
+/** Returns the reason why the user can't enter, or an empty text if none is known. */
 export function previewStatus(room: RoomSummary): string {
   if (room.status === 'closed') return '房间已解散'
   if (!room.host_entered_at) return '房间准备中'

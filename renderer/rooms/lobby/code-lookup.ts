@@ -4,15 +4,15 @@ import { api } from '../../core/api'
 import { useLatest } from '../../core/data'
 import { failureText } from '../../ui'
 
-/** Room codes leave out what can be misread: I, O, 0 and 1. */
+/** Room codes don't contain characters that can be misread: I, O, 0 and 1. */
 const lobbyRoomCodePattern = /^[A-HJ-NP-Z2-9]{6}$/i
 
 const TYPING_PAUSE_MS = 300
 
-/** Finds the room behind a keyword that looks like a room code, on whichever page or in whichever game it is. */
+/** If the keyword looks like a room code, finds its room on the server, whatever game and page it is on. */
 export function useCodeLookup(keyword: Ref<string>) {
   const codeMatches = shallowRef<RoomSummary[]>([])
-  /** From the typing of a code on, until it is known whose it is. */
+  /** True from the moment when the user has typed a code until its room is known. */
   const lookingUp = ref(false)
   const lookUpError = ref('')
   const latest = useLatest()

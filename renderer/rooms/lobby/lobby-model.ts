@@ -13,10 +13,10 @@ import { useCodeLookup } from './code-lookup'
 import { useQuickMatch } from './quick-match'
 
 const PAGE_SIZE = 50
-/** The rules between the filters must have run before the cache sees its next key, or it would fetch twice. */
+/** These watchers must run before the cache reads its new key. Otherwise it would load two lists. */
 const atOnce = { flush: 'sync' } as const
 
-/** They live in the workspace, and are there again at the next visit. */
+/** The filters are stored in the workspace, so that they are kept until the next visit. */
 function useFilters() {
   const {
     lobbyGame: game,
@@ -69,7 +69,7 @@ export function useLobbyModel() {
   const { game, keyword, sort, filterTags, page, hideLocked, hidePassword } = filters
 
   const rooms = useResource(
-    'rooms', // The game comes first: pushes find the lists that they concern by it.
+    'rooms', // The game must be first, because pushes find the affected lists by it.
     () => [
       game.value,
       sort.value,
@@ -83,7 +83,7 @@ export function useLobbyModel() {
   const tags = useResource('game-tags', () => [game.value], { enabled: () => game.value !== 'all' })
 
   const pageCount = computed<number>((last = 1) => {
-    // A later page that fails has no total. Taken as 0, it would send the user back to the first without a word.
+    // If a later page fails, its total is unknown. A total of 0 would send the user to the first page for no reason.
     if (page.value > 1 && (rooms.loading.value || rooms.errorText.value)) return last
     return Math.max(1, Math.ceil(rooms.data.value.total / PAGE_SIZE))
   })
@@ -119,7 +119,7 @@ export function useLobbyModel() {
     ...useQuickMatch(game, filterTags),
     games: catalogGames,
     stats: stats.data,
-    /** Null while they aren't known. */
+    /** Null until the tags are known. */
     tagOptions: computed(() => (tags.loading.value || tags.errorText.value ? null : tags.data.value.items)),
     loading: computed(() => rooms.loading.value || (nothingFound.value && lookingUp.value)),
     error: computed(() => (nothingFound.value ? rooms.errorText.value || lookUpError.value : '')),

@@ -9,7 +9,7 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
   const matchLoading = ref(false)
   const matches = shallowRef<QuickMatchRoom[]>([])
   const matchError = ref('')
-  // The dialog can be closed and opened for another game while a batch is on its way.
+  // While a request is running, the user may close the dialog and open it for another game.
   const latest = useLatest()
   let matchedFor = ''
 
@@ -24,7 +24,7 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
     }
     matchError.value = ''
     const asked = { game: game.value, tags: tags.value.length ? tags.value : undefined }
-    // An earlier batch stays for the time being, unless it was for something else.
+    // The previous rooms stay until the answer arrives, unless they belong to another game or other tags.
     if (matchedFor !== JSON.stringify(asked)) matches.value = []
     matchedFor = JSON.stringify(asked)
     try {

@@ -12,13 +12,13 @@ function storedLayout(): RoomsLayout {
   }
 }
 
-/** How every list of rooms is drawn. */
+/** The layout of all lists of rooms. */
 export const roomsLayout = ref(storedLayout())
 
 watch(roomsLayout, (layout) => {
   try {
     localStorage.setItem(KEY, layout)
   } catch {
-    // The choice then lasts as long as the page.
+    // If the choice can't be stored, it lasts until the page closes.
   }
 })

@@ -24,7 +24,7 @@ const stage = useRoomStage()
 const leases = () => stage.network.server.lease
 const main = () => stage.network.main
 
-/** What the gate's dialogs do when they get the user in. */
+/** Seats the user and answers the gate's question, as a dialog of the gate does. */
 function seatByGate(resolve: (room: RoomDetail) => void) {
   const room = seatedRoom()
   stage.server.rooms.set(7, room)
@@ -117,7 +117,7 @@ describe('entering', () => {
   test('a page that finds an entry running shows its progress, and stops when that fails', async () => {
     const lease = holdNext(leases())
     await stage.open(seatedRoom())
-    // The new page's own load fetches, and is still waiting when the entry ends.
+    // The new page also requests the room. This request is still pending when the entry ends.
     stage.server.get.mockReturnValue(new Promise(() => {}))
     await stage.go('/lobby')
     vi.setSystemTime(Date.now() + 60_000)
@@ -151,7 +151,7 @@ describe('entering', () => {
     await stage.enter(seatedRoom())
     stage.model.room = seatedRoom({ status: 'closed', closed_reason: '超时' })
     await pass(10_000)
-    // For the frame: a dialog may lie over the page.
+    // The window's frame tells the user about `lostSeat`, because a dialog may cover the page.
     expect(lostSeat.value).toEqual({ roomId: 7, closedReason: '超时' })
     expect(stage.model).toMatchObject({ activeRoom: null, connected: false })
     expect(leases()).toHaveBeenCalledOnce()

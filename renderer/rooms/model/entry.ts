@@ -23,7 +23,7 @@ import {
 import { otherSeatsReturned, storeRoomDetail } from '../gate/join'
 import type { RoomPage } from './room-page'
 
-/** The join gate's question about a refused join, if it has one; it resolves with the room once the user is in. */
+/** Opens the gate's question about a refused join, if it has one. Resolves with the joined room, or null. */
 function askAbout(room: RoomDetail, refusal: unknown): Promise<RoomDetail | null> | undefined {
   if (isClubStaffConfirmationRequired(refusal)) return openStaffConfirmPrompt(room, failureText(refusal, ''))
   const gate = membershipGateFromError(room, refusal)
@@ -102,7 +102,7 @@ export function useRoomEntry(page: RoomPage) {
     progressDismissed.value = false
     error.value = ''
   })
-  // The attempt may be one that an earlier page started; then no `connect` of this page is there to end the dialog.
+  // If an earlier page started the attempt, `connect` isn't running in this page and can't hide the progress.
   watch(
     () => page.runningAttempt() !== null,
     (running) => {

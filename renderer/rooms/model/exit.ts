@@ -10,7 +10,7 @@ import type { RoomPage } from './room-page'
 
 type RoomAction = 'exit' | 'dismiss'
 
-/** What the server has already done: a retry after a network that wouldn't stop must not ask it again. */
+/** The server's part of the exit, already done. If only the network didn't stop, a retry must not request it again. */
 interface ExitRecord {
   action: RoomAction
   result: SettleResult | null
@@ -54,7 +54,7 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
     const cancelled = cancelJoinAttempt(roomId)
     const network = page.overlay.leave(roomId).catch(() => 'failed' as const)
     if (isJoining) {
-      // The seat is given back as soon as it is there. Nobody needs to wait for that.
+      // The page can close now. The seat is given back in the background, once the join has been answered.
       roomAction.value = null
       void router.push(target)
     }
@@ -77,7 +77,7 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
     } catch (failure) {
       if (account.aborted) return
       error.value = roomActionError.value = failureText(failure, '退出房间失败')
-      // Nobody reads that any more, but the title bar still leads to a seat that the server keeps.
+      // The page is gone, so nobody reads this error. If the server kept the seat, the title bar now leads back to it.
       if (page.shown.aborted) void api.refreshMe().catch(() => {})
     } finally {
       await network
@@ -89,15 +89,15 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
   }
 
   /**
-   * The cached room still shows the seat, and a quick return would skip the join. It is fetched only once the page
-   * has moved on: until then a failed exit needs its button, and a finished one shouldn't flash an empty room.
+   * Refreshes the cached room, which still shows the seat: a quick return would skip the join. This waits until the
+   * page is gone. Before that, a failed exit needs its button, and a finished one would show an empty room.
    */
   function forgetSeat() {
     if (record) void refreshRoomDetail(roomId)
     record = null
   }
   onScopeDispose(forgetSeat)
-  // A new entry is a new stay, of whose end the server has to be told again.
+  // A new entry begins a new stay, so the next exit must be sent to the server again.
   watch(page.runningAttempt, (attempt) => attempt && (record = null), { flush: 'sync' })
 
   function finishExit() {

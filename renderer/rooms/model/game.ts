@@ -27,7 +27,7 @@ export function useRoomGame(page: RoomPage) {
 
   const report = (failure: unknown) => page.notice.show(failureText(failure, '游戏没能启动，再试一次'))
 
-  /** Asks the machine about the game; an answer for a game that is no longer the room's is dropped. */
+  /** Asks the main process about the game. Ignores the answer and returns null if the room has another game by now. */
   async function learn(ask: (code: string) => Promise<GameLaunchState>) {
     const code = game.value
     const answer = await ask(code)
@@ -38,8 +38,8 @@ export function useRoomGame(page: RoomPage) {
     launchable.value = { state: 'unsupported' }
     launchPrompt.value = null
   })
-  // The answer rests on the catalog, which a new installation may get only after its first room.
-  // Without an answer there is no button, as for a game that can't be started from here.
+  // The answer depends on the game catalog, which a new installation may load only after this page has opened. Without
+  // an answer there is no start button, as for a game that can't be started from the client.
   watch([game, catalogGames], ([code]) => code && learn(bridge().games.probe).catch(() => {}), {
     immediate: true,
   })

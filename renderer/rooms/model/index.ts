@@ -44,14 +44,14 @@ function useRoomSharing(page: RoomPage) {
   const { copied, copy } = useCopied()
   return {
     inviting,
-    // The gate learns a password when it gets the user a seat with it.
+    // The gate remembers a password with which the user has joined.
     password: computed(() => (page.hasSeat.value ? rememberedRoomPassword(page.roomId) : '')),
     codeCopied: copied,
     copyRoomCode: (code: string) => copy(code).catch(page.notice.attempt('复制失败，请重试')),
   }
 }
 
-/** Everything behind the room's screen. Each room has its own. */
+/** The model of the room's page. Each room has its own. */
 export function useRoomViewModel() {
   const page = useRoomPage()
   const entry = useRoomEntry(page)

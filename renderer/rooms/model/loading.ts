@@ -10,13 +10,13 @@ interface AfterLoad {
   refreshMediaMatch: () => Promise<void>
 }
 
-/** Fetches the room, and acts on what it says: a seat is taken up, an open room is entered, a closed one left. */
+/** Loads the room and acts on its state: resumes the user's seat, enters an open room, leaves a closed one. */
 export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: AfterLoad) {
   const { roomId, room, error, overlay } = page
   const loading = ref(!room.value)
   const loads = useLatest()
 
-  /** The page may lie under a dialog or the chat: whoever loses their seat by this is told there, too. */
+  /** Gives up the seat. The frame tells the user, because a dialog or the chat may cover this page. */
   function giveUpSeat() {
     if (page.isActiveHere.value) noteLostSeat({ roomId, closedReason: room.value?.closed_reason ?? '' })
     clearActiveRoom(roomId)
@@ -48,14 +48,14 @@ export function useRoomLoading(page: RoomPage, { connect, refreshMediaMatch }: A
       if (run.aborted) return
       loading.value = false
       if (!room.value) error.value = failureText(failure, '房间加载失败')
-      // In a connected room only what is shown grows old, which the frame tells.
+      // In a connected room, a failed reload only means that the page shows old data. The frame reports that.
       else if (!page.connected.value) failed(failure)
     }
   }
 
   void load(false)
 
-  // A load that ended during an exit was dropped, and with it the entry into this room.
+  // If a load ends during an exit, the room isn't entered. Therefore it is loaded again after the exit.
   watch(exitingRoom, (exiting) => {
     if (!exiting && !page.connectionStopped.value) void load()
   })

@@ -6,7 +6,7 @@ import { useSaving } from './saving'
 
 const matchStatusText: Record<string, string> = { pending: '未开始', live: '进行中', finished: '已结束' }
 
-/** Which match of its event a match room plays. */
+/** Shows and changes which match of the event is played in this room. */
 export function useRoomMatch(page: RoomPage) {
   const currentMatch = computed(() => page.room.value?.current_match ?? null)
   const matches = shallowRef<RoomMatch[]>([])

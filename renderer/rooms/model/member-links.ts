@@ -14,11 +14,11 @@ const causes = new Map([
   ],
 ])
 
-/** The member as the net core sees them. Relay nodes have no address either, so a member without one matches nobody. */
+/** Finds the member among the network's peers. Relay nodes have no address, so a member without one matches nobody. */
 export const peerOf = ({ peers }: OverlayState, { virtual_ip: ip }: RoomMember) =>
   ip ? peers.find(({ virtualIp }) => virtualIp === ip) : undefined
 
-/** How each member's link is doing. */
+/** Describes the quality of each member's link. */
 export function useMemberLinks(page: RoomPage) {
   const rowOf = (member: RoomMember) => findNetQualityRow(page.roomId, member.user_id)
   const isMe = (member: RoomMember) => member.user_id === page.session.value?.id
@@ -31,7 +31,7 @@ export function useMemberLinks(page: RoomPage) {
 
   function memberCause(member: RoomMember) {
     const { grade, cause = '', target } = rowOf(member) ?? {}
-    // A host's bad network is named once, on the host's row, and not on everybody who suffers from it.
+    // A host's bad network is shown only on the host's row, not on the rows of all members who suffer from it.
     if ((grade !== 1 && grade !== 2) || (cause === 'host' && target !== 'node')) return null
     return causes.get(cause) ?? null
   }

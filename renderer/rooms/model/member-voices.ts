@@ -2,7 +2,7 @@ import type { RoomMember } from '@vostrala/api/records/rooms'
 import { useVoice } from '../../voice'
 import type { RoomPage } from './room-page'
 
-/** Who can be heard. */
+/** Tells whose microphone is on and who is speaking. */
 export function useMemberVoices(page: RoomPage) {
   const voice = useVoice()
   const inThisRoom = () => voice.roomId === page.roomId

@@ -18,7 +18,7 @@ export function useMemberActions(page: RoomPage) {
 
   watch(page.isActiveHere, () => (testingMember.value = null))
 
-  /** Throws what the server says: the confirmation that runs it shows that. */
+  /** Throws the server's refusal, which the confirmation dialog shows. */
   async function runMemberAction(action: MemberAction, { user_id: userId }: RoomMember, ban = false) {
     const id = page.roomId
     memberBusy.value = userId

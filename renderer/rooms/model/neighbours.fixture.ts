@@ -1,6 +1,6 @@
 import { reactive } from 'vue'
 
-// What the room's tests put in place of the front doors of voice and chat, whose stores would start sessions.
+// Replaces the `index.ts` of voice and chat in the room's tests, because their real stores would start sessions.
 
 export const voice = reactive({
   roomId: null as number | null,

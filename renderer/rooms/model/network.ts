@@ -41,7 +41,7 @@ function phaseText(state: OverlayState, seated: boolean): string {
   return overlayPhaseText(state, seated)
 }
 
-/** How the room's network is doing, and what the user and the host may choose about it. */
+/** The state of the room's network, and the settings that the user and the host can change. */
 export function useRoomNetwork(page: RoomPage) {
   const { room, roomId, state, hasSeat, notice } = page
   const relayConfirm = ref<boolean | null>(null)
@@ -68,7 +68,7 @@ export function useRoomNetwork(page: RoomPage) {
     )
   })
 
-  /** What has become of the connection that the user has stopped; nothing brings it back before they ask for it. */
+  /** The text for a connection that the user has stopped. It isn't restored until the user asks for it. */
   const stoppedText = computed(() => {
     if (!page.connectionStopped.value || page.busy.value) return ''
     if (state.value.phase === 'failed') return '连接未能停止'
@@ -81,7 +81,7 @@ export function useRoomNetwork(page: RoomPage) {
       .catch(() => notice.show('打不开系统设置，请手动进入「系统设置 → 通用 → 登录项与扩展」'))
   const repairHelper = () => void (repairingHelper.value = true)
 
-  // The network panel has the same buttons, but in many windows it lies below the edge.
+  // The network panel has the same buttons, but in many windows it is only visible after scrolling.
   const remedies = {
     needs_system_approval: { label: '打开系统设置', run: openBackgroundServiceSettings },
     backend_missing: { label: '恢复组网组件', run: repairHelper },
@@ -90,7 +90,7 @@ export function useRoomNetwork(page: RoomPage) {
   for (const [code, action] of Object.entries(remedies))
     notice.follow(() => {
       const obstacle = hasSeat.value && !repairingHelper.value ? obstacleOf(state.value) : undefined
-      // The same text as that of an entry that fails for this reason: two texts would make two notices.
+      // A failed entry into the room shows this text, too. If the two texts differed, there would be two notices.
       return obstacle?.code === code ? failureText(obstacle.message, '') : ''
     }, action)
 

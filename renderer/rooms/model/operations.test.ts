@@ -236,7 +236,7 @@ describe('members', () => {
   })
 
   test.each([
-    // voice's room, member, their participant's microphone, muted by the host
+    // the voice session's room, the member, their microphone there, muted by the host, expected mark and label
     [8, 2, true, false, null, '已闭麦'],
     [8, ME, true, true, 'muted-away', '未在语音中，已被房主闭麦'],
     [7, ME, undefined, false, 'muted', '已闭麦'],

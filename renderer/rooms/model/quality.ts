@@ -25,18 +25,18 @@ function summarize(roomId: number, peers: OverlayPeer[]): RoomQualitySample {
   }
 }
 
-/** Tells the seat's loops what only this page knows: who hosts, whom to measure against, and who is a member. */
+/** Gives the loops of `seat` what only this page knows: the host, whom to measure against, and who is a member. */
 export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): void {
   const { roomId, roster, isHost, isActiveHere, connected } = page
 
-  // At once: an entry reads the mark a moment after the room has arrived.
+  // The watcher is synchronous, because an entry reads this mark immediately after the room has loaded.
   watch(isHost, (hosts) => markOverlayHost(roomId, hosts), { immediate: true, flush: 'sync' })
 
   const anchor = computed(() => {
     const host = roster.value.find(({ user_id }) => user_id === page.room.value?.host_user_id)
     return (!isHost.value && host?.virtual_ip) || null
   })
-  // There is one anchor, that of the active room, and it is forgotten whenever that room or its network is new.
+  // There is only one anchor, that of the active room. It is lost when that room or its network changes.
   watch(
     [anchor, isActiveHere, connected],
     () => isActiveHere.value && chooseQualityAnchor(roomId, anchor.value),

@@ -10,7 +10,7 @@ import type { RoomPage } from './room-page'
 const PERMISSION_MISSING =
   '比赛录像需要屏幕录制权限：请在系统设置「隐私与安全性 → 屏幕与系统录音」中允许本客户端，然后完全退出并重启客户端'
 
-/** The match that the server offers to record here. An offer stands until the next answer, or another match. */
+/** The match that the server wants recorded here. It stays until the next answer or until the room's match changes. */
 export function useMediaMatch(page: RoomPage) {
   const { room, roomId } = page
   const mediaMatchId = ref<number | null>(null)
@@ -55,7 +55,7 @@ export function useRoomRecording(page: RoomPage, mediaMatchId: { readonly value:
         (await voiceWidget.requestScreenPermission()) === 'required'
       ) {
         captureError.value = PERMISSION_MISSING
-        // The text says the way there too.
+        // The error text also describes the way to these settings.
         await voiceWidget.openScreenSettings().catch(() => {})
         return
       }

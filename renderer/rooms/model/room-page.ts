@@ -19,7 +19,7 @@ import { useTransientNotice } from '../../ui'
 
 export type RoomPage = ReturnType<typeof useRoomPage>
 
-/** What all subjects of a room's page share: the room, and where the user stands with it. The next room has a new page. */
+/** The state that all parts of a room's page share: the room and the user's place in it. Each room has a new page. */
 export function useRoomPage() {
   const route = useRoute()
   const overlay = useOverlay()
@@ -31,7 +31,7 @@ export function useRoomPage() {
   holdResource('room-detail', [roomId])
 
   const patchRoom = (fields: Partial<RoomDetail>) => void patchRoomDetail(roomId, fields)
-  /** What a change has answered. Somebody may have come or gone since the server wrote it, so it is asked once more. */
+  /** Shows the server's answer to a change. Members may have come or gone since, so the room is also loaded again. */
   function showAnswer(detail: RoomDetail) {
     room.value = detail
     void refreshRoomDetail(roomId)
@@ -39,18 +39,18 @@ export function useRoomPage() {
 
   const notice = useTransientNotice()
   const error = ref('')
-  // Without a room the failure fills the page instead.
+  // If there is no room to show, the page shows the error in its place.
   notice.follow(() => (room.value ? error.value : ''))
   onScopeDispose(notice.dismiss)
 
-  /** While the user only looks at this room, the network that runs is that of their own. */
+  /** The network's state. If the network belongs to another room, this is the initial state. */
   const state = computed(() => {
     const { roomId: networkRoom } = overlay.state.value
     return networkRoom === null || networkRoom === String(roomId) ? overlay.state.value : initialOverlayState
   })
 
   const hasSeat = computed(() => typeof room.value?.notice === 'string')
-  // Not a computed: a cancelled attempt is the same object, and nobody would hear of the change.
+  // `signal.aborted` isn't reactive, so a computed value could be stale while the attempt is being cancelled.
   const runningAttempt = () => {
     const attempt = currentJoinAttempt.value
     return attempt?.roomId === roomId && !attempt.signal.aborted ? attempt : null
@@ -77,7 +77,7 @@ export function useRoomPage() {
     connectionStopped: computed(() => cancelledJoinRoomId.value === roomId),
     busy: computed(() => runningAttempt() !== null || exitingRoom.value),
     runningAttempt,
-    /** Aborted when the page goes, or the account. */
+    /** Aborted when the page is left or the account changes. */
     shown: useLatest().begin(),
     patchRoom,
     showAnswer,

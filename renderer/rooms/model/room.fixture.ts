@@ -98,7 +98,7 @@ function createMachine() {
   }
 }
 
-/** For each test: a signed-in page with its router, over the real seat and cache. Without a screen, only the model. */
+/** Gives each test a signed-in page with a router and the real seat and cache. Without `screen`, no view is shown. */
 export function useRoomStage(screen?: Component) {
   const network = useTestNetwork()
   let app: App | undefined
@@ -127,7 +127,7 @@ export function useRoomStage(screen?: Component) {
       stage.server.rooms.set(room.id, room)
       return stage.go(`/room/${room.id}`)
     },
-    /** The main process tells the page how room 7's network is doing; online unless said otherwise. */
+    /** Reports a state of room 7's network to the page, as the main process does. The default is online. */
     async tell(state: Partial<OverlayState> = {}) {
       network.main.states.push(stateOf(7, state))
       await pass()
@@ -139,7 +139,7 @@ export function useRoomStage(screen?: Component) {
   }
 
   beforeEach(() => {
-    // Whatever else the page asks for stays unanswered.
+    // All other requests of the page stay without an answer.
     vi.stubGlobal('fetch', () => new Promise(() => {}))
     network.server.lease.mockImplementation(async () => leaseFor(3_600_000))
     stage.server = createServer()

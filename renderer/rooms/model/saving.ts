@@ -7,7 +7,7 @@ interface Change<Answer> {
   failed: (failure: unknown) => void
 }
 
-/** One change of the room at a time. Its outcome counts only while the page stands. */
+/** Sends one change of the room at a time. After the page has been left, its result is ignored. */
 export function useSaving(page: RoomPage) {
   const saving = ref(false)
 

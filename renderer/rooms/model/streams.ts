@@ -5,7 +5,7 @@ import { failureText } from '../../ui'
 import type { RoomPage } from './room-page'
 import { useSaving } from './saving'
 
-/** Where a match room can be watched. */
+/** The streams on which a match room can be watched. */
 export function useRoomStreams(page: RoomPage, load: () => Promise<void>) {
   const { room } = page
   const canStream = computed(() => page.hasSeat.value && page.isHost.value && Boolean(room.value?.event_id))

@@ -3,7 +3,7 @@ import type { GameLaunchState } from '../../../bridge'
 import { roomOnboardingContext, watchRoomOnboarding } from '../../teaching'
 import type { RoomPage } from './room-page'
 
-/** Lets the room tour greet a user who hasn't met it, once they have settled in. */
+/** Offers the room tour to users who haven't seen it, once they have entered the room. */
 export function offerRoomTour(
   page: RoomPage,
   { loading, progressDismissed }: { loading: Ref<boolean>; progressDismissed: Ref<boolean> },
@@ -19,7 +19,7 @@ export function offerRoomTour(
   )
 }
 
-/** It outlives the page for as long as the user keeps the seat: they may open the tour from anywhere. */
+/** Tells the tour about the room. This outlives the page while the user has the seat: the tour opens from anywhere. */
 export function publishRoomToTour(page: RoomPage, launchable: Ref<GameLaunchState>): void {
   const { roomId, roster, hasSeat, isClosed } = page
   watch(
@@ -32,7 +32,7 @@ export function publishRoomToTour(page: RoomPage, launchable: Ref<GameLaunchStat
           }
         : null,
     (context) => {
-      // A look at another room leaves the user's own where it is.
+      // When the user only looks at another room, the tour keeps the room in which they sit.
       if (context || roomOnboardingContext.value?.roomId === roomId) roomOnboardingContext.value = context
     },
     { immediate: true },

@@ -5,7 +5,7 @@ import { useLatest } from '../../core/data'
 import { useTeachingScope } from '../../teaching'
 import type { RoomScreenModel } from './screen-model'
 
-/** Who has been in the room and left; asked again whenever somebody comes or goes. */
+/** The members who have left the room. The list is requested again whenever somebody joins or leaves. */
 export function useDepartedMembers({
   room,
   roster,
@@ -27,7 +27,7 @@ export function useDepartedMembers({
       const question = questions.begin()
       if (!seated) show([])
       if (!seated || !roomId) return
-      // After a failure the list from before stays.
+      // After a failure, the previous list stays.
       const reply = await api.listDepartedMembers(roomId).catch(() => null)
       if (reply && !question.aborted) show(reply.members)
     },

@@ -6,13 +6,13 @@ export const WAVE_EASING = [0.2, 0.6, 0.3, 1] as const
 
 const START_RADIUS = 10
 const GROWTH = 74
-/** A flash is brightest this far into its cycle, which is as long as the spacing of the waves. */
+/** The share of a flash's cycle after which it is brightest. The cycle is as long as the spacing of the waves. */
 const FLASH_PEAK = 0.42
 
 const bezier = (first: number, second: number, at: number) =>
   3 * (1 - at) ** 2 * at * first + 3 * (1 - at) * at ** 2 * second + at ** 3
 
-/** The share of a wave's time after which it has come this share of its way. */
+/** Returns when a wave has covered `share` of its way, as a share of the time for the whole way. */
 function timeToReach(share: number): number {
   const [x1, y1, x2, y2] = WAVE_EASING
   let [low, high] = [0, 1]
@@ -24,7 +24,7 @@ function timeToReach(share: number): number {
   return bezier(x1, x2, (low + high) / 2)
 }
 
-/** Where the satellites stand, in px from the centre, and the delay that makes each flash as a wave passes it. */
+/** The satellites' places, in px from the centre, and the delay that makes each one flash when a wave passes it. */
 export const satellites = [0, 1, 3, 4, 6].map((place) => {
   const angle = -Math.PI / 2 + (place * 2 * Math.PI) / 7
   const radius = 56 + ((37 * place) % 26)

@@ -7,7 +7,7 @@ export type RoomScreenModel = ReturnType<typeof bindModel>
 
 const modelKey: InjectionKey<RoomScreenModel> = Symbol('room-screen')
 
-/** The screen's one model, live or a tour's, for the screen and all its regions. */
+/** Creates the model that the screen and all its parts share. In a guided tour it is the tour's model. */
 export function provideRoomScreen(): RoomScreenModel {
   const model = bindModel()
   provide(modelKey, model)

@@ -42,7 +42,7 @@ const buttons = (name: string) =>
   [...document.querySelectorAll('button')].filter(
     (button) => button.textContent?.trim() === name || button.getAttribute('aria-label') === name,
   )
-/** Takes the last control with this name: those of a dialog come after those of the page. */
+/** Clicks the last button with this name, because the buttons of a dialog come after those of the page. */
 async function press(name: string) {
   buttons(name).at(-1)!.click()
   await pass()
@@ -115,7 +115,7 @@ test('nobody has to wait for a network that stops slowly; one that would not sto
   expect(document.querySelector('dialog')).toBeNull()
   stopping.reject(new Error('停不下来'))
   await stage.tell({ phase: 'failed' })
-  // What the server says of the room is that the user is out.
+  // The server's data now says that the user isn't in the room.
   storeRoomDetail(visitedRoom())
   await pass()
   expect(text('.facts')).toContain('连接未能停止')
@@ -212,7 +212,7 @@ test('technical details wait for the diagnostics mode; only what can be mended h
   diagnosticsVisible.value = true
   await pass()
   expect(shown()).toEqual([true, true, true, true])
-  // The notice has it too: the panel may lie out of sight.
+  // The notice has this button too, because the panel may be out of sight.
   expect([buttons('修复组网服务').length, buttons('恢复组网组件').length]).toEqual([0, 2])
 })
 

@@ -1,4 +1,4 @@
-/** The cloud room that this client has just created: its host is offered a first server without asking for it. */
+/** The cloud room that this client has just created. Its page opens the dialog for a first cloud host by itself. */
 let created: number | null = null
 
 export function markCreatedCloudRoom(roomId: number): void {
@@ -9,7 +9,7 @@ export function clearCreatedCloudRoom(): void {
   created = null
 }
 
-/** True once for the marked room. */
+/** Returns true if this is the marked room, and removes the mark. */
 export function takeCreatedCloudRoom(roomId: number): boolean {
   if (created !== roomId) return false
   created = null

@@ -10,7 +10,7 @@ export function useGameTags(game: MaybeRefOrGetter<string>) {
     hasTags: computed(() => options.value.length > 0),
     maxPerRoom: computed(() => tags.data.value.maxPerRoom),
     loading: computed(() => toValue(game) !== '' && tags.loading.value),
-    /** The list couldn't be loaded, so its being empty says nothing about the game. */
+    /** True if the list couldn't be loaded. It is then empty although the game may have tags. */
     failed: computed(() => tags.errorText.value !== ''),
   }
 }

@@ -3,7 +3,7 @@ import type { NetQualityRow } from '@vostrala/api/records/net'
 interface LinkQualityMetric {
   key: 'rtt' | 'jitter' | 'loss'
   text: string
-  /** Set on the metrics that hold the member's grade down. */
+  /** Only set for the metrics that lower the member's grade. */
   tone: 'bad' | 'warn' | 'good' | ''
 }
 

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, vi } from 'vitest'
 import { createApp, h, reactive, type Component, type Directive } from 'vue'
 import { installDataLayer, resetAccountData, useAccount } from '../../core/data'
 
-// For tests: a signed-in page on which a room's widgets and dialogs can stand by themselves.
+// For tests: a signed-in page that can show a single widget or dialog of a room.
 
 export const SELF = 1
 
@@ -14,7 +14,7 @@ export function useSignedInPage() {
   installDataLayer(createApp({ render: () => null }))
   enableAutoUnmount(afterEach)
   beforeEach(() => {
-    // Names on screen have their people looked up; nobody answers.
+    // The page requests data about people whose names it shows. These requests stay without an answer.
     vi.stubGlobal('fetch', () => new Promise(() => {}))
     resetAccountData()
     useAccount().currentUser = { id: SELF } as CurrentUser
@@ -26,7 +26,7 @@ export function useSignedInPage() {
   })
 }
 
-/** Gives the props back, to be changed; `modelValue` follows the component as under `v-model`. */
+/** Mounts a component and returns its props, which the test may change. `modelValue` is updated as with `v-model`. */
 export function show<Props extends object>(component: Component, initial: Props) {
   const props = reactive(initial)
   const twoWay = 'modelValue' in props && {
@@ -43,7 +43,7 @@ export const find = <Found extends HTMLElement>(selector: string) => document.qu
 export const texts = (selector: string) =>
   [...document.querySelectorAll(selector)].map((element) => element.textContent?.trim())
 
-/** An answer that the test gives when it wants to. */
+/** Returns a promise, and the functions with which the test settles it. */
 export function pending<T>() {
   let resolve!: (value: T) => void
   let reject!: (failure: unknown) => void

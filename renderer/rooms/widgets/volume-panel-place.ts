@@ -1,7 +1,7 @@
 const MARGIN = 8
 const WIDTH = 248
 
-/** Where the volume panel stands: at its button's right edge, above it unless only below there is room. */
+/** Returns the place of the volume panel: above its button if it fits there, otherwise on the side with more space. */
 export function placeVolumePanel(
   button: Pick<DOMRect, 'top' | 'right' | 'bottom'>,
   contentHeight: number,

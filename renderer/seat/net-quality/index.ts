@@ -10,10 +10,10 @@ import { qualityReport } from './report'
 
 const UPLOAD_MS = 5000
 
-/** The members' links as the server judged them last, and whose room they are. */
+/** The server's last ratings of the members' links, and the room to which they belong. */
 const known = shallowRef<{ roomId: number; rows: NetQualityRow[] } | null>(null)
 let anchorIp: string | null = null
-/** Begins whenever the room changes; an answer of an earlier one is dropped. */
+/** A new run begins when the active room changes. Answers that belong to an earlier run are dropped. */
 const stays = useLatest()
 let stay = stays.begin()
 
@@ -30,14 +30,14 @@ function acceptRows(roomId: number, answer: unknown): void {
   if (activeRoomId() === roomId && Array.isArray(rows)) known.value = { roomId, rows }
 }
 
-/** The rows after another member's report. */
+/** Called when a push brings new rows after another member's report. */
 export function acceptPushedQuality({ room_id: roomId, quality }: Push<'push.room.netq'>): void {
   if (Number.isSafeInteger(roomId)) acceptRows(roomId as number, quality)
 }
 
 async function acceptReply(roomId: number, reply: Promise<unknown>): Promise<void> {
   const asked = stay
-  // After a failure the next report or push brings newer rows.
+  // A failure is ignored, because the next report or push brings newer rows.
   const answer = await reply.catch(() => null)
   if (!asked.aborted) acceptRows(roomId, answer)
 }
@@ -54,7 +54,7 @@ async function uploadRoomNetQuality(overlay: OverlayState): Promise<void> {
 export const findNetQualityRow = (roomId: number | null, userId: number): NetQualityRow | undefined =>
   known.value?.roomId === roomId ? known.value?.rows.find((row) => row.user_id === userId) : undefined
 
-/** Chooses the member against whom this client's link is measured. */
+/** Chooses the member to whom this client's link is measured, by virtual address. Null: no member. */
 export function chooseQualityAnchor(roomId: number, ip: string | null): void {
   anchorIp = ip
   bridge()
@@ -62,7 +62,7 @@ export function chooseQualityAnchor(roomId: number, ip: string | null): void {
     .catch(() => {})
 }
 
-/** Reports this client's links while it is in a room's network; returns what stops that. */
+/** Reports the quality of this client's links while it is in a room's network. Returns a function that stops this. */
 export function startNetQualityLoop(overlay: () => OverlayState): () => void {
   reset()
   const stopWatching = watch(activeRoomId, reset, { flush: 'sync' })

@@ -3,7 +3,7 @@ import type { OverlayState } from '../../../bridge'
 
 const MAX_PEERS = 32
 
-/** What the server is told of this client's links; nothing while the room's network is not up. */
+/** Returns the report on this client's links for the server, or undefined while the room's network isn't up. */
 export function qualityReport(
   overlay: OverlayState,
   roomId: number,

@@ -1,4 +1,4 @@
-/** From and to: what a card is painted with under its game's cover, and without one. */
+/** Two colours for the background of a card, from and to. They are also visible if its game has no cover. */
 const roomCoverColors = [
   ['#1f6feb', '#13223d'],
   ['#7c3aed', '#24183c'],

@@ -4,7 +4,7 @@ import type { IconName } from '../../../ui'
 interface JoinFacts {
   allowJoin: boolean
   joinLabelOverride?: string
-  /** Of the room's club. */
+  /** Whether the user belongs to the staff of the room's club. */
   staff: boolean
   activeRoomId?: number
   joinable: boolean
@@ -12,12 +12,12 @@ interface JoinFacts {
 }
 
 export interface JoinControl {
-  /** `realname`: a button that asks for the verified name first. */
+  /** `realname`: a button that asks the user to verify their real name before they join. */
   kind: 'link' | 'realname' | 'disabled'
   joinLabel: string
   joinHint: string
   joinIcon: IconName
-  /** What a card's worded button adds; the list's icon button always carries the hint. */
+  /** The tooltip of a card's button. The icon button in the list always shows `joinHint` instead. */
   tooltip?: string
   ariaLabel?: string
 }

@@ -22,7 +22,7 @@ const wrongPoints = { points_join_error: '需要 10 积分' }
 const override = { joinLabelOverride: '开通并加入' }
 
 test.each([
-  // The room, the list's inputs, the active room; whether it is a link, the card's words, the row's hint.
+  // The room, the list's props, the active room; whether the button is a link, its text in a card, its hint in a row.
   [{}, {}, 0, true, '加入', '加入'],
   [{ has_password: true }, override, 0, true, '开通并加入', '通过密码加入'],
   [

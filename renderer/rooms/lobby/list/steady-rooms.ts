@@ -1,12 +1,12 @@
 import type { RoomSummary } from '@vostrala/api/records/rooms'
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 
-/** A pointer that rests for so long aims at nothing. */
+/** If the pointer hasn't moved for this long, the user isn't aiming at a button. */
 const REST_MS = 5000
 
 /**
- * Rooms come, go and change places all the time. While the user aims at a button, each keeps its place, lest they join
- * the one that has moved under their pointer. What they have asked for themselves, `asked`, is shown at once.
+ * While the user aims at a button, each room keeps its place. Rooms come, go and move all the time, so the user could
+ * otherwise join the wrong one. When `asked` changes, the new list is shown immediately.
  */
 export function useSteadyRooms(rooms: () => readonly RoomSummary[], asked: () => unknown) {
   const shown = shallowRef(rooms())
@@ -19,7 +19,7 @@ export function useSteadyRooms(rooms: () => readonly RoomSummary[], asked: () =>
   }
   function aim({ target }: PointerEvent) {
     clearTimeout(rest)
-    // Whoever only looks on sees the list as it is.
+    // If the pointer isn't on a button, the list may change.
     aiming.value = !!(target as Element).closest('a, button')
     rest = setTimeout(endAim, REST_MS)
   }

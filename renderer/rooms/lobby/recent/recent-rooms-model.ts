@@ -23,7 +23,7 @@ export function useRecentRoomsModel() {
   })
   const query = reactive(
     useResource('rooms/recent', () => [page.value], {
-      // The user comes here from the room that they have just left, and it must be in the list.
+      // The user may come from a room that they have just left, which must already be in the list.
       staleTime: 0,
     }),
   )
@@ -51,7 +51,7 @@ export function useRecentRoomsModel() {
   })
   watch(userId, (id) => {
     dismissingRoom.value = null
-    // After a sign-out the page is on its way to the sign-in, which a replacement would cancel.
+    // After a sign-out the router is opening the sign-in page, and `showPage` would cancel that.
     if (id && page.value !== 1) showPage(1)
   })
 

@@ -31,10 +31,10 @@ export function joinState(row: RecentRoom): RecentJoinState {
 export const canRemoteDismiss = (row: RecentRoom): boolean =>
   row.status !== 'closed' && isHost(row) && !!row.left_at && activeRoomId() !== row.id
 
-/** Neighbouring rows of one local day; the server's order stays. */
+/** Groups neighbouring rows by local day. The order of the server is kept. */
 export function groupByDay(rows: readonly RecentRoom[], now: number): RecentRoomGroup[] {
   const today = new Date(now)
-  // By the calendar: where clocks change, a day doesn't have 24 hours.
+  // Subtracting 24 hours would be wrong on days when the clocks change.
   const yesterday = new Date(today.getFullYear(), today.getMonth(), today.getDate() - 1)
   const prefixes = { [today.toDateString()]: '今天 · ', [yesterday.toDateString()]: '昨天 · ' }
 
