@@ -21,7 +21,7 @@ vi.mock('../voice', async (original) => ({
   useVoice: () => ({ phoneVoiceOpen: false }),
 }))
 vi.mock('./software-tour', () => ({ offerSoftwareTour: () => {} }))
-// Loaded later: on a busy machine that would be after the last test.
+// These are loaded later, which on a busy machine could be after the last test.
 vi.mock('./shell/FrameNews.vue', () => ({ __esModule: true, default: { render: () => null } }))
 vi.mock('./shell/FrameBanners.vue', () => ({ __esModule: true, default: { render: () => null } }))
 vi.mock('./shell/MedalAwardNotice.vue', () => ({ __esModule: true, default: { render: () => null } }))

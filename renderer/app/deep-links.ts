@@ -4,7 +4,7 @@ import { bridge } from '../core/bridge'
 import { turnToPage } from '../navigation'
 import { visitUnasked } from './unasked'
 
-/** The user has been elsewhere for this page: it ends what is open here, also a chat that covers the page. */
+/** Opens a page for which the user was in another program. It replaces what is open, even a chat over the page. */
 function comeBack(router: Router, page: RouteLocationRaw): void {
   turnToPage()
   void router.push(page)
@@ -25,17 +25,17 @@ function openLink(router: Router, link: DeepLink): void {
     case 'payment':
       return comeBack(router, { name: 'payment-result', params: { orderNo: link.orderNo } })
     case 'open':
-    // The window has come forward, and that is all.
+    // There is no page to open. The window has already come to the front.
   }
 }
 
-/** Follows the links that bring users from outside into the client; returns what ends that. */
+/** Opens the pages of links that users follow in other programs. Returns a function that ends this. */
 export function bindDeepLinks(router: Router): () => void {
   let bound = true
   const follow = (link: DeepLink | null) => {
     if (bound && link) openLink(router, link)
   }
-  // Before the request: from its arrival on the main process pushes what comes.
+  // Subscribed before `take`, because the main process pushes new links as soon as it has received that request.
   const unsubscribe = bridge().deeplink.onOpen(follow)
   bridge()
     .deeplink.take()

@@ -1,4 +1,4 @@
-/** Links and pictures would come off the page like on a web site; only what is marked as draggable may. */
+/** Users could drag links and pictures off the page, as on any web site. This allows only `draggable` elements. */
 export function blockStrayDrags(): void {
   document.addEventListener(
     'dragstart',

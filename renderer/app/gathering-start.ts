@@ -4,7 +4,7 @@ import { currentJoinAttempt, exitingRoom } from '../seat'
 import { appRouter } from './router'
 import { offerPage, visitUnasked } from './unasked'
 
-/** The rooms of the user's gatherings that they have heard of. */
+/** The ids of gathering rooms that the user has been told about. */
 export const toldGatherings = accountState(() => new Set<number>())
 
 function tell(roomId: number, lead: typeof offerPage): void {
@@ -12,7 +12,7 @@ function tell(roomId: number, lead: typeof offerPage): void {
   lead(appRouter, { name: 'room', params: { id: roomId } }, '你的组局已开房', '进入房间')
 }
 
-/** The user hosts a gathering whose room has just opened: show it, unless they are busy elsewhere. */
+/** Called when the room of a gathering opens whose host is the user. A busy user is only offered the room. */
 export function gatheringOpened(roomId: number): void {
   const active = useAccount().currentActiveRoom
   const isInOther = active !== null && active.id !== roomId
@@ -20,5 +20,5 @@ export function gatheringOpened(roomId: number): void {
   tell(roomId, isBusy ? offerPage : visitUnasked)
 }
 
-/** It has been open for a while: the user may have other plans by now. */
+/** Offers a room that has been open for a while. It isn't opened, because the user may have other plans by now. */
 export const gatheringMissed = (roomId: number): void => tell(roomId, offerPage)

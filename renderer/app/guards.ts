@@ -13,17 +13,17 @@ import { ensureSession, useSession } from '../core/session'
 import { abandonRoomEntry, gateRoomEntry } from '../rooms'
 import { useActiveRoom } from '../seat'
 
-/** Where a user may land although they hold a seat in a room: both tell how something ended that they paid or did. */
+/** Pages that a user with a seat in a room may open first. They show the result of a payment or a verification. */
 const resultPages = ['payment-result', 'realname-result']
 
-/** How long a navigation waits for the list of events. The first one is waited for on the start screen. */
+/** How long a navigation waits for the list of events. During the first navigation, the user sees the start screen. */
 const FEATURED_ANSWER_MS = 3000
 
 const coming = ref(false)
-/** The user is on the way to another page. The server may take its time to let them in. */
+/** True while another page is being opened. It may take long until the server lets the user in. */
 export const pageComing = readonly(coming)
 
-/** The sign-in page, which leads on to this page. */
+/** Returns the sign-in page, which afterwards leads to this page. */
 const signInFor = ({ fullPath }: RouteLocationNormalized) => ({
   name: 'login',
   query: { redirect: fullPath },
@@ -34,7 +34,7 @@ function enterRoom(to: RouteLocationNormalized): Promise<boolean> {
   return gateRoomEntry(Number(to.params.id), typeof pwd === 'string' ? pwd : '')
 }
 
-/** Where the server doesn't say, the events page itself tells what is wrong. */
+/** Returns true if the server doesn't answer, because the events page then tells the user what is wrong. */
 async function hasFeaturedEvents(): Promise<boolean> {
   const asked = fetchResource('events/featured', [])
   const outOfTime = new Promise<true>((resolve) => setTimeout(resolve, FEATURED_ANSWER_MS, true))
@@ -45,10 +45,10 @@ export function installGuards(router: Router): void {
   const { currentUser } = useSession()
   const { activeRoom } = useActiveRoom()
   let lastGuardUserId: number | null = null
-  /** Where the latest navigation leads, whether or not it has arrived. */
+  /** The target of the latest navigation, even if it hasn't been reached yet. */
   let newest: RouteLocationNormalized
 
-  /** The first answer decides. A redirect comes through here again from the start. */
+  /** Decides whether a navigation may go on, or where it leads instead. A redirect runs through this guard again. */
   async function guard(
     to: RouteLocationNormalized,
     from: RouteLocationNormalized,
@@ -74,9 +74,9 @@ export function installGuards(router: Router): void {
     }
 
     if (to.name === 'room' && !(from.name === 'room' && from.params.id === to.params.id)) {
-      // A refusal keeps the user on their page. At the start there is none, and the window would stay empty.
+      // A user who isn't let in stays on their page. At the start there is none yet, and the window would stay empty.
       if (!(await enterRoom(to))) return from.matched.length === 0 && to === newest ? '/' : false
-      // The gate sold a membership and took the seat, but the checkout's return has overtaken this navigation.
+      // The user has paid at the gate and has the seat, but the return from the checkout has replaced this navigation.
       if (newest.name === 'payment-result') void router.replace(to.fullPath)
     }
     if (to.name === 'events' && !(await hasFeaturedEvents())) return '/clubs'
@@ -90,12 +90,13 @@ export function installGuards(router: Router): void {
   // Runs for stopped navigations too.
   router.afterEach((to, _from, failure) => {
     addBreadcrumb('navigation', to.path)
-    // The link to the page that is there asks no guard: who presses it stays. The join page goes on by itself.
+    // No guard runs for a link to the current page. A user who presses such a link stays there, so a room is no longer
+    // entered. The join page is an exception, because it goes on to its room by itself.
     if (isNavigationFailure(failure, NavigationFailureType.duplicated)) {
       newest = to
       if (to.name !== 'join') abandonRoomEntry()
     }
-    // One that a newer navigation overtook may end after it.
+    // A navigation that was replaced by a newer one may end after it.
     if (to !== newest) return
     coming.value = false
     document.title = to.meta.title ? `${to.meta.title} · 沃斯拉` : '沃斯拉'

@@ -34,18 +34,18 @@ installDataLayer(app)
 const { ready } = startFeatureFlags(app, windowVisible)
 initStats(appRouter)
 
-/** Whoever was signed in when the client was closed goes on with the events. */
+/** Loads the code of the first page: the events if somebody is still signed in, else the sign-in page. */
 async function loadFirstView() {
   const { token } = await bridge().prefs.get()
   await (token ? EventsView() : LoginView())
 }
-// The first page waits for these too; asked for here, they come side by side with the features.
+// The first page needs both. They are requested here, so that they load at the same time as the feature flags.
 void Promise.allSettled([ensureSession(), loadFirstView()])
 
-/** A first page that comes within this time is drawn at once, without the start screen flashing before it. */
+/** If the first page is ready within this time, it is shown at once, without a flash of the start screen. */
 const START_SCREEN_DELAY_MS = 100
 
-// The first guards ask for features, so the router starts with the first answer.
+// The guards check feature flags, so the router only starts after the first answer about them.
 void ready.then(async () => {
   app.use(appRouter)
   await Promise.race([
@@ -53,6 +53,6 @@ void ready.then(async () => {
     new Promise((resolve) => setTimeout(resolve, START_SCREEN_DELAY_MS)),
   ])
   app.mount('#app')
-  // Only machines without Chinese fonts load files for these, and they slow every layout: the first goes without.
+  // These fonts slow every layout, so they come after the first. Only machines without Chinese fonts load the files.
   requestIdleCallback(() => void import('@vostrala/tokens/fonts.css'), { timeout: 200 })
 })

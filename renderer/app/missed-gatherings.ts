@@ -4,10 +4,10 @@ import { accountSignal, featureFlags, useAccount } from '../core/data'
 import { socketReady } from '../core/socket'
 import { gatheringMissed, toldGatherings } from './gathering-start'
 
-/** An older room is no news, and would be told again at each start of the client. */
+/** Older rooms are no news. The user would be told about them again at each start of the client. */
 const NEWS_MS = 3_600_000
 
-/** A room that waits for its host, who may have been cut off when it opened. */
+/** Tells the user about a room that waits for them as its host. They may have been offline when it opened. */
 async function findMissed(): Promise<void> {
   const account = useAccount()
   const end = accountSignal()
@@ -28,11 +28,11 @@ async function findMissed(): Promise<void> {
   if (missed && !end.aborted) gatheringMissed(missed.id)
 }
 
-/** Looks after each connection for what was pushed before it; returns what ends that. */
+/** After each connection, looks for rooms whose push was missed. Returns a function that ends this. */
 export const tellMissedGatherings = (): (() => void) =>
   watch(
     () => socketReady.value && featureFlags.club_gatherings,
-    // The next connection asks again.
+    // If this fails, the next connection tries again.
     (ready) => ready && findMissed().catch(() => {}),
     { immediate: true },
   )

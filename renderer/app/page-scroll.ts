@@ -5,7 +5,7 @@ import { useRoute } from 'vue-router'
 const clubPanes = '.club-content, .club-rail'
 const isScrolled = (element: Element) => element.scrollTop > 2
 
-/** How the page on screen lies under the window's chrome, whose height is given. */
+/** Tells whether content lies under the chrome, and how much space the pages leave for it. Heights are in pixels. */
 export function usePageScrolled(area: () => Element | null, chromeHeight: () => number) {
   const route = useRoute()
   const pageScrolled = ref(false)
@@ -14,23 +14,23 @@ export function usePageScrolled(area: () => Element | null, chromeHeight: () => 
     () => (pageScrolled.value = false),
   )
 
-  /** What the pages leave free for the chrome. */
+  /** The height that the pages leave free for the chrome. */
   const roomAbove = ref(0)
   async function makeRoom() {
     const [height, before] = [chromeHeight(), roomAbove.value]
-    // A notice in the chrome pushes the pages down: the user would press what comes to lie under the pointer. Between
-    // two rooms of a list it is on its way from one button to the next.
+    // A notice in the chrome moves the pages down. The user could then press a button that has just come under the
+    // pointer. Between the rooms of a list, the pointer is on its way to the next button.
     if (height === before || area()?.querySelector(':is(a, button, .room-grid):hover')) return
     roomAbove.value = height
-    // Who has scrolled to something is reading it.
+    // The user may be reading in panes that are scrolled, so their content must stay where it is.
     const panes = [...(area()?.querySelectorAll(`.page, ${clubPanes}`) ?? [])].filter(isScrolled)
     const offsets = panes.map(({ scrollTop }) => scrollTop)
-    // A page that has lost its notice ends earlier, and the browser moves who was at its end.
+    // The offsets were read before this: when a page gets shorter, the browser changes them if the page was at its end.
     await nextTick()
     panes.forEach((pane, index) => (pane.scrollTop = offsets[index]! + height - before))
   }
   watch(chromeHeight, makeRoom)
-  // Once the page is there: on the one before, the pointer is still on the link that led here.
+  // `post`: on the previous page the pointer is still on the link that led here, so `makeRoom` would do nothing.
   watch(() => route.path, makeRoom, { flush: 'post' })
 
   function onScroll(event: Event) {

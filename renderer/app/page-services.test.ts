@@ -6,7 +6,7 @@ import { createMemoryHistory, createRouter, type Router } from 'vue-router'
 import { resetAccountData, useAccount } from '../core/data'
 import { usePageServices } from './page-services'
 
-/** What started, and with a minus what stopped, in order. */
+/** The services in the order in which they started or, with a minus, stopped. */
 const log = vi.hoisted(() => [] as string[])
 const running = vi.hoisted(() => (name: string) => () => {
   log.push(name)

@@ -27,8 +27,8 @@ function finishTours() {
 }
 
 /**
- * Everything that runs for as long as the page is shown: what belongs to the window at once, what belongs to the
- * account when it is known who is signed in. All of it stops with the root view.
+ * Starts everything that runs while the page is shown. The window's services start at once, and the account's services
+ * when it is known who is signed in. All of them stop with the root view.
  */
 export function usePageServices() {
   const route = useRoute()
@@ -74,12 +74,12 @@ export function usePageServices() {
 
   function startOfAccount() {
     startChatSync({ notifications: true })
-    // Before the socket connects, so that its first frame is heard.
+    // Starts before the socket connects, so that the first message isn't missed.
     ofAccount = [startPushRouting()]
     if (userId.value !== undefined) enter(userId.value)
     startUpdateChecks(() => userId.value)
     ofAccount.push(
-      // Only from here on: a restored session has just entered, and would count as two launches.
+      // Watched only from here on. A restored session has just been entered above, and would count as two launches.
       watch(userId, (id, before) => (id === undefined ? leave(before) : enter(id))),
       watch(currentUser, (user) => {
         if (user) updateSavedAccount(user).catch((error) => console.warn('[preferences] 账号未能保存', error))

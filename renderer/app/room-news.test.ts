@@ -21,7 +21,7 @@ const router = createRouter({
 })
 const texts = () => frameNotice.notices.value.map(({ text }) => text)
 
-/** What the server's list of the user's stays says about room 7. */
+/** The server's list of the rooms in which the user has been. */
 const stays = vi.fn(async (): Promise<Partial<RecentRoom>[]> => [])
 
 beforeEach(async () => {
@@ -108,7 +108,7 @@ test("nothing is said of the user's own exit, nor twice on the page of a closed 
   await pass()
   expect(texts()).toEqual([])
 
-  // That page can't be read behind a dialog.
+  // The room's page can't be read behind a dialog, so the user needs a notice.
   const dialog = document.body.appendChild(document.createElement('dialog'))
   dialog.open = true
   onTestFinished(() => dialog.remove())

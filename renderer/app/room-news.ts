@@ -10,13 +10,13 @@ import { isDialogOpen } from '../teaching'
 import { frameNotice } from '../ui'
 
 const RETRY_MS = 30_000
-/** A room that closes ends its members' stays, and the server notes the two one after the other. */
+/** When a room closes, its members' stays end, too. The server's times for the two may differ by this much. */
 const SAME_MOMENT_MS = 5000
 
 const KICKED_TEXT = '你被移出房间'
 const CLOSED_TEXT = '房间已解散'
 
-/** Why the user is no longer in the room, from the server's list of their stays; nothing where they left by themselves. */
+/** Asks the server why the user is no longer in the room. Returns '' if they left by themselves. */
 async function findReason(roomId: number): Promise<string> {
   const { items } = await fetchResource('rooms/recent', [1], { force: true })
   const room = items.find(({ id }) => id === roomId)
@@ -24,7 +24,7 @@ async function findReason(roomId: number): Promise<string> {
   if (room?.status !== 'closed') return ''
   if (room.closed_reason) return room.closed_reason
   const leftBefore = Date.parse(room.closed_at ?? '') - Date.parse(room.left_at ?? '') > SAME_MOMENT_MS
-  // A host who leaves last, on another device, closes the room with that.
+  // If the host is the last to leave, the room closes. They may have left on another device, and needn't be told.
   const isHost = room.host_user_id === useSession().currentUser.value?.id
   return leftBefore || isHost ? '' : CLOSED_TEXT
 }
@@ -42,8 +42,8 @@ async function reasonOnceKnown(roomId: number, end: AbortSignal): Promise<string
 }
 
 /**
- * Tells the user what has become of their room without them, wherever they are, and until they have read it; returns
- * what ends that.
+ * Tells the user, on every page, when they have lost their seat in a room or their network there doesn't stop. Returns
+ * a function that ends this.
  */
 export function tellRoomNews(router: Router): () => void {
   const { activeRoom } = useActiveRoom()
@@ -62,11 +62,11 @@ export function tellRoomNews(router: Router): () => void {
     watch(lostSeat, async (lost) => {
       if (!lost) return
       const { roomId, closedReason } = lost
-      // Each lost seat has its word, also when the next one goes before the reason is known.
+      // A newer lost seat doesn't abort this: each gets its notice, even if the reason is only known later.
       const end = AbortSignal.any([stopped.signal, accountSignal()])
       const text =
         closedReason === undefined ? await reasonOnceKnown(roomId, end) : closedReason || CLOSED_TEXT
-      // The page of a closed room says so itself.
+      // The page of a closed room shows the reason itself.
       const isInSight = isOnPage(roomId) && !isPageCovered() && !isDialogOpen()
       const isRead = text !== KICKED_TEXT && isInSight
       const isBack = activeRoom.value?.id === roomId
@@ -79,7 +79,7 @@ export function tellRoomNews(router: Router): () => void {
       () => activeRoom.value?.id,
       (entered) => {
         if (!entered) return
-        // Beside the next room they would seem to speak of that one.
+        // In the next room, these notices would seem to be about that room.
         told.forEach(frameNotice.withdraw)
         told.clear()
       },
@@ -88,7 +88,7 @@ export function tellRoomNews(router: Router): () => void {
     frameNotice.follow(
       () => {
         const roomId = unstoppedRoomId.value
-        // There the room's page says it.
+        // The room's own page shows this itself.
         if (roomId === null || isOnPage(roomId)) return ''
         return '已退出房间，但本机组网未能停止，请重试退出或重启客户端'
       },

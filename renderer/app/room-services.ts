@@ -12,7 +12,7 @@ import { tellMissedGatherings } from './missed-gatherings'
 import { tellRoomNews } from './room-news'
 import { leadTourBack } from './room-tour'
 
-/** What goes on about the user's room on every page; returns what ends it. Loaded after the sign-in form, which needs none. */
+/** Starts the services for the user's room, which are loaded after the sign-in form. Returns a function to end them. */
 export function startRoomServices(router: Router): () => void {
   const scope = effectScope(true)
   const { state, leaveInBackground } = scope.run(useOverlay)!

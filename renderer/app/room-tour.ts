@@ -3,7 +3,7 @@ import type { Router } from 'vue-router'
 import { useActiveRoom } from '../seat'
 import { roomOnboardingContext, roomOnboardingOpen } from '../teaching'
 
-/** The room tour ends in the user's own room, from wherever they have opened it; returns what ends that. */
+/** Opens the user's own room when the room tour ends, wherever it was started. Returns a function that ends this. */
 export function leadTourBack(router: Router): () => void {
   const { activeRoom } = useActiveRoom()
   const stops = [
@@ -11,7 +11,7 @@ export function leadTourBack(router: Router): () => void {
       if (active?.id !== roomOnboardingContext.value?.roomId) roomOnboardingContext.value = null
     }),
     watch(roomOnboardingOpen, (open) => {
-      // On a public page the tour has ended because the user was led there.
+      // On a public page, such as sign-in, the tour has only ended because the user was led there.
       if (open || !activeRoom.value || router.currentRoute.value.meta.public) return
       const page = router.resolve({ name: 'room', params: { id: activeRoom.value.id } })
       if (router.currentRoute.value.path !== page.path) void router.push(page)

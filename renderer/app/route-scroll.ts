@@ -3,7 +3,7 @@ import { useRoute } from 'vue-router'
 import { accountEpoch } from '../core/data'
 import { useWorkspace } from '../core/workspace'
 
-/** Gives each path its own scroll offset, found again when the user comes back to it. */
+/** Remembers the scroll offset of each path, and restores it when the user comes back. */
 export function keepRouteScroll(container: Readonly<ShallowRef<HTMLElement | null>>): void {
   const route = useRoute()
   const workspace = useWorkspace()
@@ -16,7 +16,7 @@ export function keepRouteScroll(container: Readonly<ShallowRef<HTMLElement | nul
 
   function save(element: HTMLElement | null) {
     const page = pageIn(element)
-    // The page on screen may still be the previous account's.
+    // After a change of account, the page on screen may still belong to the previous account.
     if (page && epoch === accountEpoch.value) workspace.scrollPositions[path] = page.scrollTop
   }
 

@@ -3,8 +3,8 @@ import { installGuards } from './guards'
 import { routes } from './routes'
 
 /**
- * For code that runs outside views. Views take theirs from `useRouter`, so that a tour can give them its own.
- * Pages come from files, which know no paths: the route stands behind the hash and survives a reload.
+ * The router for code outside views. Views call `useRouter`, so that a guided tour can give them its own router. The
+ * route stands after the `#`, because the page is loaded from a file: another path would not survive a reload.
  */
 export const appRouter = createRouter({ history: createWebHashHistory(), routes })
 installGuards(appRouter)

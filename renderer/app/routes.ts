@@ -10,7 +10,7 @@ declare module 'vue-router' {
   interface RouteMeta {
     /** Shown in the document's title. */
     title?: string
-    /** Needs no signed-in user. */
+    /** Whether the page needs no signed-in user. */
     public?: boolean
   }
 }

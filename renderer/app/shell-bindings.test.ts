@@ -34,7 +34,7 @@ beforeEach(() => {
   vi.clearAllMocks()
   vi.stubGlobal('vostrala', {
     deeplink: {
-      // From this request on the main process pushes.
+      // The main process pushes links from this request on, so there must already be a listener.
       take: async () => {
         expect(openLink).toBeDefined()
         return pending

@@ -6,7 +6,7 @@ import { useActiveRoom } from '../seat'
 import { useVoice } from '../voice'
 import { visitUnasked } from './unasked'
 
-/** Keeps the tray's menu in step with the page and carries out its commands; returns what ends that. */
+/** Keeps the tray's menu up to date and runs its commands. Returns a function that ends this. */
 export function syncTray(router: Router): () => void {
   const { activeRoom } = useActiveRoom()
   const voice = useVoice()

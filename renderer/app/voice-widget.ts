@@ -8,7 +8,7 @@ import { displayName } from '../people'
 import { useActiveRoom } from '../seat'
 import { useRoomTeams, useVoice } from '../voice'
 
-/** Keeps the voice widget's window in step with the user's team; returns what ends that. */
+/** Keeps the voice widget's window up to date with the user's team. Returns a function that ends this. */
 export function syncVoiceWidget(): () => void {
   const { activeRoom } = useActiveRoom()
   const { currentUser } = useSession()
@@ -44,7 +44,7 @@ export function syncVoiceWidget(): () => void {
   )
 
   const send = () => bridge().voiceWidget.update(...update.value)
-  // By content: the speakers are told anew ten times a second, and each update puts off the widget's hiding.
+  // Compared by content: the speakers are set ten times a second, and each update delays the hiding of the widget.
   const stopWatching = watch(() => JSON.stringify(update.value), send, { immediate: true })
   const unsubscribe = bridge().voiceWidget.onRequest(send)
   return () => {

@@ -2,7 +2,7 @@ import { ref } from 'vue'
 
 export type GuideOwner = 'software' | 'room'
 
-/** One guide at a time in the whole page. */
+/** The guide that is open, or null. There is only one at a time in the whole page. */
 const holder = ref<GuideOwner | null>(null)
 const shownTo = new Set<number>()
 
@@ -16,6 +16,6 @@ export function releaseGuide(owner: GuideOwner) {
   if (holder.value === owner) holder.value = null
 }
 
-/** A user is offered one guide in the life of the page, however often they come and go. */
+/** Whether a guide may be offered: none is open, and the user has seen none since the page was loaded. */
 export const canShowGuide = (userId: number) => !holder.value && !shownTo.has(userId)
 export const markGuideShown = (userId: number) => void shownTo.add(userId)

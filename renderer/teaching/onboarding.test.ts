@@ -5,7 +5,7 @@ import { createOnboarding, offerWhenQuiet } from './onboarding'
 
 const tour = createOnboarding('software', 'tour.')
 const mayStart = ref(true)
-/** A page offers each user one tour in its life, so every test has a user of its own. */
+/** Each test has its own user, because a user is offered only one tour until the page is loaded again. */
 let userId = 0
 let scope = effectScope()
 

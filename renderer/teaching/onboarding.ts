@@ -5,15 +5,15 @@ import { isWriting } from './writing'
 
 export interface Onboarding {
   open: Readonly<Ref<boolean>>
-  /** Opens it, also for who has seen it before. False when it can't: another one is open, or nobody is signed in. */
+  /** Opens the tour, even if the user has seen it before. Returns false if another is open or nobody is signed in. */
   start(userId: number | undefined): boolean
-  /** Nothing speaks against offering it unasked. */
+  /** Whether the tour may open by itself: the user hasn't seen it, nor any guide since the page was loaded. */
   isNewTo(userId: number): boolean
-  /** Closes it and remembers that its user has met it. */
+  /** Closes the tour and remembers that the user has seen it. */
   finish(completed?: boolean): void
 }
 
-/** What both tours have alike: for whom one is open, and who has met it, which outlasts the page. */
+/** The state that each tour needs: whether it is open, and, in local storage, which users have seen it. */
 export function createOnboarding(owner: GuideOwner, storagePrefix: string): Onboarding {
   const open = ref(false)
   let shownTo: number | undefined
@@ -40,7 +40,7 @@ export function createOnboarding(owner: GuideOwner, storagePrefix: string): Onbo
         try {
           localStorage.setItem(storagePrefix + shownTo, completed ? 'completed' : 'seen')
         } catch {
-          // Offered once more after the next start, which is no reason to keep it open.
+          // The tour is then offered again after the next start, but it must close now.
         }
       }
       shownTo = undefined
@@ -51,8 +51,8 @@ export function createOnboarding(owner: GuideOwner, storagePrefix: string): Onbo
 }
 
 /**
- * Offers a tour to a user who hasn't met it, as soon as the caller allows it, no dialog is open, nobody is writing and
- * the page has stood still for a while. Ends with the caller's scope.
+ * Offers a tour to a user who hasn't seen it, as soon as the caller allows it, no dialog is open, nobody is writing and
+ * the page hasn't changed for a while. Ends with the caller's scope.
  */
 export function offerWhenQuiet(
   { isNewTo }: Onboarding,
@@ -73,7 +73,7 @@ export function offerWhenQuiet(
       let timer = 0
       function countDown() {
         clearTimeout(timer)
-        // The dialog's end is a change of the page, and counts down anew.
+        // If a dialog is open now, the page changes when it closes, and the countdown starts again.
         const startIfFree = () => !isDialogOpen() && !isWriting() && offer.start(userId!)
         timer = window.setTimeout(startIfFree, offer.quietMs)
       }

@@ -24,11 +24,11 @@ export const finishRoomOnboarding = tour.finish
 interface RoomOnboardingContext {
   roomId: number
   memberIds: number[]
-  /** The client can start the room's game. */
+  /** Whether the client can start the room's game. */
   canLaunch: boolean
 }
 
-/** The room that the user sits in, as its page has shown it last. */
+/** The room in which the user has a seat, as its page last showed it. */
 export const roomOnboardingContext = shallowRef<RoomOnboardingContext | null>(null)
 
 /** Opens the tour through a room for the user, also when they have seen it before. */
@@ -36,7 +36,7 @@ export function startRoomOnboarding(userId: number | undefined): void {
   if (tour.start(userId)) roomOnboardingStep.value = 'welcome'
 }
 
-/** Opens it for a user who hasn't met it, once it may. Ends with the calling view. */
+/** Opens the tour for a user who hasn't seen it, as soon as `mayStart` allows it. Ends with the calling view. */
 export function watchRoomOnboarding(userId: () => number | undefined, mayStart: () => boolean): void {
   offerWhenQuiet(tour, { userId, mayStart, quietMs: 0, start: startRoomOnboarding })
 }

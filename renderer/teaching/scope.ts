@@ -13,14 +13,14 @@ export interface TeachingClub {
   avatar_url: string
 }
 
-/** Layout facts that a tour's scene copies in. */
+/** Facts about the layout, which a tour's scene keeps up to date. */
 export interface TeachingPresentation {
   isMac: Ref<boolean>
   socialWidth: Ref<number>
-  /** The tour through the whole client, as opposed to the one through a room. */
+  /** True in the tour of the whole client, false in the tour of a room. */
   overview: Ref<boolean>
   compact: Ref<boolean>
-  /** Height that the coach's card takes. */
+  /** The height that the coach's card takes, in pixels. */
   coachSpace: Ref<number>
   profileCard: Ref<boolean>
 }
@@ -31,29 +31,29 @@ export interface TeachingContext {
 }
 
 /**
- * What a tour puts around real views so that they run on demo data. A view takes its whole model from here by its own
- * name, or builds its live one; after that it doesn't know the difference.
+ * What a tour provides to the real views that it shows, so that they run on demo data. Inside a tour, a view gets its
+ * whole model from here, by its own name. Elsewhere it creates its live model. The rest of the view is the same.
  */
 export interface TeachingScope {
-  /** Written as `data-room-teaching` on the scope's containers. */
+  /** The value of `data-room-teaching` on the elements that belong to this scope. */
   id: string
   presentation: TeachingPresentation
   person(userId: number): TeachingPerson | undefined
   club(clubId: number): TeachingClub | undefined
-  /** Of the demo room's game, which the catalog may not have. */
+  /** The logo of the demo room's game, which the catalog may not contain. */
   gameLogo: string
   model(view: TeachingView, context: TeachingContext): Record<string, unknown>
 }
 
 export const teachingScopeKey: InjectionKey<TeachingScope> = Symbol('room-teaching')
 
-/** The tour around the calling view, or null when the view is live. */
+/** Returns the scope of the tour around the calling view, or null if the view is live. */
 export const useTeachingScope = (): TeachingScope | null =>
   hasInjectionContext() ? inject(teachingScopeKey, null) : null
 
 /**
- * The model of a view that a tour can show: the tour's inside one, else the live one. A live model that lacks a name
- * of the view's schema doesn't compile, and neither does a view that reads any other.
+ * Returns the model of a view that a tour can show: inside a tour the tour's model, else the live one. The compiler
+ * refuses a live model that lacks a name of the view's schema, and a view that reads any other name.
  */
 export function useViewModel<View extends TeachingView, Live extends Record<ModelMember<View>, unknown>>(
   view: View,
@@ -64,7 +64,7 @@ export function useViewModel<View extends TeachingView, Live extends Record<Mode
   return scope ? (scope.model(view, context) as Live) : createLive()
 }
 
-/** Handlers that listen to the whole window leave alone what happens on a tour's demo screens. */
+/** Returns whether an event belongs to a tour's demo screens. Handlers for the whole window ignore such events. */
 export const isTeachingEvent = (event: Event): boolean =>
   event
     .composedPath()

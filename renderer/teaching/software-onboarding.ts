@@ -5,7 +5,7 @@ export const softwareOnboarding = createOnboarding('software', 'vostrala.softwar
 const hasEvents = ref(true)
 
 export const softwareOnboardingActive = softwareOnboarding.open
-/** Without any event the tour leaves out their step. */
+/** Whether there are events. Without any, the tour leaves out the step about them. */
 export const softwareOnboardingHasEvents = readonly(hasEvents)
 export const finishSoftwareOnboarding = softwareOnboarding.finish
 

@@ -31,7 +31,7 @@ const isShown = (element: HTMLElement) =>
   element.getClientRects().length > 0 &&
   getComputedStyle(element).visibility !== 'hidden'
 
-/** The visible targets of these names, name by name, oldest registration first. */
+/** Returns the visible targets with these names, in the order of `names`, then in the order of registration. */
 export function findTeachingElements(names: string[], scopeId?: string): HTMLElement[] {
   return names.flatMap((name) =>
     [...targets]

@@ -1,6 +1,6 @@
 const ofTheTour = new WeakSet<Event>()
 
-/** Clicks, types or presses a key on behalf of a tour. The coach lets these pass and holds back the user's own. */
+/** Sends an event on behalf of a tour. The coach lets these events pass, and blocks the user's own. */
 export function dispatchTourEvent(target: EventTarget, event: Event) {
   ofTheTour.add(event)
   target.dispatchEvent(event)

@@ -4,7 +4,7 @@ import { loadRoomTourViews } from './room/views'
 
 export { watchSoftwareOnboarding } from './software/watch'
 
-/** Loads a tour's scene on demand. If that fails the tour ends: open but unseen, it would hold back the other one. */
+/** Loads a tour's scene on demand. If that fails, the tour ends: an open but invisible tour would block the other. */
 const scene = (loader: AsyncComponentLoader, finish: () => void) =>
   defineAsyncComponent({
     loader,

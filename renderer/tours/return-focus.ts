@@ -1,7 +1,7 @@
 import { onUnmounted } from 'vue'
 import { keepFocusIn } from '../ui'
 
-/** The coach takes the focus from the page. Afterwards whoever was writing, or opened the tour by keyboard, goes on there. */
+/** Gives the focus back after the tour to the element that has it now. The coach takes the focus from the page. */
 export function returnFocus() {
   const before = document.activeElement
   onUnmounted(() => {

@@ -8,11 +8,11 @@ const px = (lengths: Record<string, number>) =>
     .map(([name, length]) => `${name}:${length}px`)
     .join(';')
 
-/** Styles are texts, so that a frame in which nothing moved renders nothing. */
+/** Returns a style as text. If nothing has moved, the text is the same, and Vue renders nothing. */
 export const place = (left: number, top: number, width: number, height: number): string =>
   px({ left, top, width: Math.max(0, width), height: Math.max(0, height) })
 
-/** The length that a custom property of the element holds; 0 without one. */
+/** Returns the length that a custom property of the element holds, or 0 without one. */
 export const lengthOf = (element: HTMLElement, property: string): number =>
   parseFloat(getComputedStyle(element).getPropertyValue(property)) || 0
 
@@ -22,7 +22,7 @@ const findSocialLayer = () =>
     (layer) => !layer.closest('[data-room-teaching]'),
   )
 
-/** Where a scene's social layer stands beside its page. */
+/** Returns where a scene's social layer stands, measured by the real one. */
 export function measureSocialLayer({ presentation }: TourScope, isCompact: boolean) {
   const layer = findSocialLayer()
   presentation.isMac.value = layer?.classList.contains('mac') ?? false
@@ -32,9 +32,9 @@ export function measureSocialLayer({ presentation }: TourScope, isCompact: boole
   const isBeside = !isCompact && box !== undefined
   return {
     style: isBeside ? place(box.right - width, box.top, width, box.height) : 'inset:0',
-    /** How much of the page it takes that the real one leaves free. */
+    /** How many pixels of the page the scene's layer covers that the real one leaves free. */
     overlap: isBeside ? width - box.width : 0,
-    /** The real one lies over the whole window. */
+    /** Whether the real social layer covers the whole window. */
     coversPage: isCompact && !!box?.width,
   }
 }

@@ -1,15 +1,15 @@
 const CLIPS = /auto|scroll|hidden|clip/
 
-/** The part of the element that the panes around it show. What has scrolled away may lie under the coach's card. */
+/** Returns the part of the element that isn't scrolled out of sight. The rest may lie under the coach's card. */
 export function shownBox(element: Element): DOMRect {
   let { left, top, right, bottom } = element.getBoundingClientRect()
   let style = getComputedStyle(element)
-  // Menus and dialogs lie above the panes in which they are written.
+  // Menus and dialogs are `fixed`, so the panes around them don't cut them off.
   for (let pane = element.parentElement; pane && style.position !== 'fixed'; pane = pane.parentElement) {
     style = getComputedStyle(pane)
     if (pane === document.body || !CLIPS.test(style.overflowY)) continue
     const edge = pane.getBoundingClientRect()
-    // Pages scroll on under the title bar, and name its height.
+    // Pages scroll under the title bar, and `scroll-padding-top` holds its height.
     const covered = pane.scrollTop > 0 ? parseFloat(style.scrollPaddingTop) || 0 : 0
     left = Math.max(left, edge.left)
     top = Math.max(top, edge.top + covered)

@@ -30,7 +30,7 @@ import type { TourScope } from './scope/world'
 
 enableAutoUnmount(afterEach)
 
-// Whatever a tour does to its demo screens: no request, no complaint, no dialog over the coach, no setting changed.
+// No demo screen may send a request, log a warning or error, open a modal dialog over the coach, or save a setting.
 const requests = vi.fn()
 const complaints = vi.fn()
 const modals = vi.fn()
@@ -50,7 +50,7 @@ afterEach(() => {
 interface Shown {
   view: Component
   props?: object
-  /** As the tour through the whole client shows it; else as the one through a room does. */
+  /** True for the tour of the whole client, false for the tour of a room. */
   overview?: boolean
   /** What the tours point at: names of targets, selectors, or the whole text of a heading. */
   finds?: string[]
@@ -144,7 +144,7 @@ const views: Record<TeachingView, Shown> = {
   },
 }
 
-/** The view as a tour's scene has it: in the page, below a scope and a router of its own. */
+/** Shows the view as a tour's scene does: in the page, with its own scope and router. */
 async function show({ view, props, overview = false }: Shown) {
   const blank = { render: () => null }
   const router = createRouter({
@@ -183,7 +183,7 @@ const find = <Found extends HTMLElement>(what: string) =>
       ({ textContent }) => textContent.trim() === what,
     )) as Found | undefined
 
-/** As the tours' pointer does it: the focus and a click, and nothing else of what a mouse sends. */
+/** Focuses and clicks a control as the tours' pointer does, without the other events of a mouse. */
 async function tap(what: string) {
   const found = find(what)
   const control = found?.matches('button, a, [role="option"]') ? found : found?.querySelector('button')
@@ -260,7 +260,7 @@ test('an invitation goes to the friend who stays picked, and the dialog closes',
 
 test('a teammate’s volume opens where the coach leaves the focus, follows its slider and goes away', async () => {
   const { voice, peerId } = await show(views.RoomView)
-  // The coach takes the focus back from whatever lies in no target, and that would close the panel.
+  // The coach takes the focus back from elements that are in no target, and the panel would then close.
   let allowed = false
   const coach = ({ target }: Event) =>
     (allowed = !!find('member-volume-panel')?.contains(target as HTMLElement))

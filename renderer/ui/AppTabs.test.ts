@@ -16,7 +16,7 @@ test.each([
   [1, 'ArrowLeft', 3],
   [2, 'Home', 1],
   [1, 'End', 3],
-  // A text never selects the number it looks like.
+  // The text '2' doesn't select the tab whose value is the number 2.
   ['2', 'ArrowRight', 1],
   ['2', 'ArrowLeft', 3],
 ])('from %o, %s asks for %i and takes the focus there', async (from, key, to) => {

@@ -4,23 +4,23 @@ import { choosingFile } from './file-choice'
 
 export const isTourOpen = (): boolean => softwareOnboardingActive.value || roomOnboardingOpen.value
 
-/** Open dialogs, also one that is hidden while the chat covers its page, and the system's file picker. */
+/** Matches open dialogs, including those that are hidden while the chat covers their page, and open file pickers. */
 const DIALOGS = `dialog, [aria-modal="true"], [${choosingFile}]`
 /** Menus and popovers, which close as soon as they lose the focus. */
 const MENUS = '[role="menu"], [role="listbox"], [role="dialog"]'
 
-/** The user has a dialog or menu open, or holds a button down and would let it go over whatever appears. */
+/** Whether a dialog or menu is open, or the user holds the mouse button and may release it over something new. */
 const isHandling = () =>
   document.querySelector(`${DIALOGS}, :active`) !== null || !!document.activeElement?.closest(MENUS)
 
-/** What has come unasked and has the user's time now. Its dialog may not be there yet. */
+/** One signal for each thing that `useUnasked` shows at present. Its dialog may not be in the document yet. */
 const letIn = new Set<AbortSignal>()
 
 const isEngaged = () => letIn.size > 0 || isTourOpen() || isHandling()
 
 /**
- * The user is in a dialog, a menu or a tour, or in the middle of a sentence: what comes unasked waits, or is only
- * offered. With an element, only sentences in there count.
+ * Returns true while the user is in a dialog, a menu or a tour, or is writing. Anything that comes unasked must then
+ * wait, or may only be offered. If an element is given, only writing inside it counts.
  */
 export const isUserOccupied = (within?: Element | null): boolean =>
   isEngaged() || isWriting(within ?? undefined)
@@ -29,8 +29,8 @@ export const isUserOccupied = (within?: Element | null): boolean =>
 const PAUSE_MS = 3000
 
 /**
- * Resolves when the user has time for what they didn't ask for. While `mayWrite` says no, the cursor behind some words
- * is no sentence that goes on.
+ * Resolves when the user has time for something they didn't ask for. While `mayWrite` returns false, a cursor in a text
+ * doesn't count as writing.
  */
 async function userIsFree(signal: AbortSignal, mayWrite = () => true): Promise<void> {
   let lastBusy = Date.now()
@@ -45,22 +45,23 @@ async function userIsFree(signal: AbortSignal, mayWrite = () => true): Promise<v
 /** Whether the user has pressed a key since they came back to the window. */
 let hasPressedKey = false
 
-/** Keeps what `userIsBack` goes by. */
+/** Keeps `hasPressedKey` up to date until `signal` aborts. */
 export function noteReturns(signal: AbortSignal): void {
   window.addEventListener('focus', () => (hasPressedKey = false), { signal })
-  // Captured, since a text field keeps the keys of an input method to itself.
+  // Captured, because the chat's text field stops the events of keys that an input method uses.
   window.addEventListener('keydown', () => (hasPressedKey = true), { signal, capture: true })
 }
 
 /**
- * Resolves when the user has time for what they have brought from another program. Who has just come back is not in
- * the middle of a sentence, wherever the cursor stands; from their first key on it waits like anything else.
+ * Resolves when the user has time for something they brought from another program, such as a room code. A user who has
+ * just come back to the window isn't writing yet, wherever the cursor stands. Writing counts from their first key on.
  */
 export const userIsBack = (signal: AbortSignal): Promise<void> => userIsFree(signal, () => hasPressedKey)
 
 /**
- * Whether to show what nobody asked for: from when the user has time for it until it is no longer wanted.
- * What must be loaded for it is loaded before, since the user may open something else meanwhile.
+ * Returns whether to show something that the user didn't ask for. Becomes true when it is wanted and the user has time,
+ * and false when it is no longer wanted. `load` runs before the wait for the user, because they may open something else
+ * while it loads.
  */
 export function useUnasked(
   isWanted: () => boolean,
@@ -92,8 +93,8 @@ export function useUnasked(
 const findDialogs = () => [...document.querySelectorAll('dialog')]
 
 /**
- * The field on the page in which the cursor stands behind words. Those of a search are remembered. From `anywhere` it is
- * the words themselves: a question must not open over a sentence that was begun before and goes on.
+ * Returns the text field in which the user is writing on the page, or null. Searches don't count: the page remembers
+ * them. With `anywhere`, returns the text of any field, so that a text counts as new when the user goes on with it.
  */
 function findWriting(anywhere: boolean) {
   const part = anywhere ? document.body : document.querySelector('main')
@@ -102,20 +103,20 @@ function findWriting(anywhere: boolean) {
   return anywhere ? editor.value : editor
 }
 
-/** What the user is at, and what would go with the page. What has come unasked belongs to the frame, and stays. */
+/** Returns the dialogs and the text that the user would lose with the page. Dialogs that came unasked would stay. */
 const findTasks = (anywhere: boolean) =>
   [...(letIn.size > 0 ? [] : findDialogs()), findWriting(anywhere)].filter(Boolean)
 
 /**
- * For an answer that may come so late that the user has begun something else on the page. What this returns waits until
- * they have ended that, or no longer want the answer. A question also waits for words `anywhere`, since it takes the
- * cursor from the chat, too.
+ * Called before a request whose answer may come so late that the user has begun something else on the page. The
+ * returned function waits until the user has finished that, or until `isWanted` returns false. `anywhere` is for an
+ * answer that opens a question, which would also interrupt writing in the chat.
  */
 export function noteTask(): (isWanted: () => boolean, anywhere?: boolean) => Promise<void> {
-  // One of these may itself wait for the answer.
+  // These tasks don't count as new, because one of them may be waiting for the answer.
   const before = [...findDialogs(), findWriting(false), findWriting(true)]
   return async (isWanted, anywhere = false) => {
-    // A question that belongs to the answer has just been closed.
+    // A dialog that has just been closed, such as a question about the answer, is only removed in the next tick.
     await nextTick()
     while (isWanted() && findTasks(anywhere).some((task) => !before.includes(task)))
       await new Promise((resolve) => setTimeout(resolve, 500))

@@ -7,7 +7,7 @@ interface Binding {
 
 const bindings = new WeakMap<HTMLElement, Binding>()
 
-/** A press on a modal dialog's backdrop arrives at the dialog itself, so its box has the last word. */
+/** Returns whether an event hit the backdrop. A modal dialog gets its backdrop's events, so its box decides. */
 function isOutside(element: HTMLElement, event: MouseEvent) {
   if (event.target !== element) return false
   if (!(element instanceof HTMLDialogElement)) return true

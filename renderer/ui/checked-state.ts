@@ -1,4 +1,4 @@
-/** A box shows what its owner says: the browser's own toggle is taken back, and the wish is handed on. */
+/** Returns the state that the user asks for, and resets the box, which only changes when its owner changes `shown`. */
 export function requestedState(event: Event, shown: boolean) {
   const box = event.target as HTMLInputElement
   const requested = box.checked

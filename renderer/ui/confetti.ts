@@ -11,7 +11,7 @@ const looks = {
 }
 const SECOND_WAVE_MS = 130
 
-/** Celebrates a reward on a canvas that lies over the window; returns what ends it. Still for who asked for no motion. */
+/** Shows confetti on a canvas over the window, unless the user wants reduced motion. Returns a function to end it. */
 export function burstConfetti(canvas: HTMLCanvasElement): () => void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return () => {}
   let stopped = false

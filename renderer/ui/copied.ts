@@ -5,16 +5,16 @@ import { useLatest } from '../core/data/latest'
 const SHOWN_MS = 2000
 
 /**
- * Copies a text and says so for a moment. Where several things can be copied, `mark` says which one was: it holds what
- * the caller gave with the text, such as a row's id. A failed write is the caller's to tell. What the user copies to
- * invite others is an invite: the client won't offer them to follow the code in it.
+ * Copies texts, and sets `copied` for a moment after each. `mark` is then the value that the caller passed with the
+ * text, such as a row's id. If copying fails, `copy` throws, and the caller tells the user. `isInvite` marks an invite
+ * for others: the client won't offer the user to follow the code in it.
  */
 export function useCopied<Mark = never>({ isInvite = false } = {}) {
   const last = shallowRef<{ mark: Mark | null } | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
   const latest = useLatest()
 
-  /** For when the screen turns to something else: a copy still under way is not marked either. */
+  /** Removes the mark, for example when the screen changes. A copy that is still running won't be marked either. */
   function forget() {
     latest.end()
     clearTimeout(timer)

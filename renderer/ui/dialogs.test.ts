@@ -39,7 +39,7 @@ test('the end of a double click and a held Enter press nothing that has come bet
   const option = dialog.get('dialog').element.appendChild(document.createElement('div'))
   const onPage = document.body.appendChild(document.createElement('button'))
   const stop = dropStrayClicks()
-  /** The first half presses one element, and the second finds another in its place. */
+  /** Double-clicks while the element under the pointer changes from `first` to `second`. */
   function doubleClick(first: Element, second: Element) {
     for (const [type, element, detail] of [
       ['mousedown', first, 1],

@@ -1,6 +1,6 @@
 import { useTemplateRef, watch, type ComponentPublicInstance } from 'vue'
 
-/** An editor that closes takes the focus with it; it goes back to the button with the template ref `opener`. */
+/** Moves the focus to the button with the template ref `opener` when a closing editor takes the focus with it. */
 export function returnFocusAfter(editing: () => boolean): void {
   const opener = useTemplateRef<ComponentPublicInstance>('opener')
   watch(

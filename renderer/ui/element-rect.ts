@@ -7,7 +7,7 @@ export interface ElementRect {
   top: number
 }
 
-/** The element's live rectangle. Only a change of size measures again: moving alone leaves `left` and `top` old. */
+/** The element's live rectangle. Only a change of size measures it again, so `left` and `top` may be outdated. */
 export function useElementRect(
   getElement: () => HTMLElement | null | undefined,
   initialWidth = 0,

@@ -1,6 +1,6 @@
 import { inject, provide, type ComputedRef, type InjectionKey } from 'vue'
 
-/** What a field tells the control inside it, so that a view writes the label once and nothing else. */
+/** What `AppField` passes to the control inside it, so that views needn't link label and error to the control. */
 interface FieldContext {
   id: string
   describedBy: ComputedRef<string | undefined>

@@ -1,7 +1,7 @@
-/** Marks the field for files whose system dialog is open: the page sees nothing else of that. */
+/** Marks a file input while the system's file picker is open, which the page can't detect otherwise. */
 export const choosingFile = 'data-choosing'
 
-/** Returns what ends the marking. */
+/** Keeps the mark `choosingFile` on file inputs up to date. Returns a function that ends this. */
 export function markFileChoice(): () => void {
   const listening = new AbortController()
   function mark({ type, target }: Event) {

@@ -7,7 +7,7 @@ type Move = [
   more?: { deltaY?: number; deltaMode?: number; ctrlKey?: boolean },
 ]
 
-/** The steps a strip of 500 px makes. */
+/** Returns the step after each move, in a strip 500 px wide. */
 function swipe(moves: Move[]) {
   const detect = horizontalWheel()
   return moves.map(([timeMs, deltaX, more]) => {

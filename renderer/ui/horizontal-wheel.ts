@@ -3,20 +3,20 @@ const PIXELS_PER_LINE = 16
 const GESTURE_GAP_MS = 100
 const STEP_PX = 60
 const REVERSAL_PX = 8
-/** After a step, the touch pad's inertia has to fade before a new push can be told from it. */
+/** For this long after a step, a new push can't be told from the touch pad's inertia. */
 const INERTIA_MS = 70
 const PUSH_PX = 12
 const PUSH_GROWTH = 1.6
 
 interface WheelStep {
-  /** The caller prevents the browser's own scrolling. */
+  /** If true, the caller must prevent the browser's own scrolling. */
   handled: boolean
   direction: -1 | 0 | 1
 }
 
 type WheelInput = Pick<WheelEvent, 'deltaX' | 'deltaY' | 'deltaMode' | 'ctrlKey'>
 
-/** One detector per strip: a horizontal swipe moves it by exactly one item, however long its inertia lasts. */
+/** Creates a detector for one strip. Each horizontal swipe moves the strip by exactly one item, despite its inertia. */
 export function horizontalWheel() {
   let distance = 0
   let stepped = false

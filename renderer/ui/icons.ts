@@ -20,7 +20,7 @@ const brands: Record<string, { viewBox: string; body: string }> = brandGlyphs
 
 export const iconNames = [...Object.keys(outlines), ...Object.keys(brands)] as IconName[]
 
-/** An unknown name, which only data from outside can bring, is an empty square: the layout keeps its place. */
+/** Returns the icon to draw. An unknown name, which only data from outside can contain, gives an empty square. */
 export function findGlyph(name: string): Glyph {
   const brand = Object.hasOwn(brands, name) ? brands[name] : undefined
   const body = brand?.body ?? (Object.hasOwn(outlines, name) ? outlines[name] : undefined)

@@ -1,7 +1,7 @@
 import { computed, inject, provide, type ComputedRef, type InjectionKey, type ShallowRef } from 'vue'
 import { useElementRect, type ElementRect } from './element-rect'
 
-/** Widths in CSS pixels. A width equal to one still counts as below it. */
+/** Widths in CSS pixels. A width that equals a breakpoint counts as below it. */
 const layoutBreakpoints = { xs: 480, sm: 600, login: 640, md: 720, lg: 960, xl: 1200 } as const
 
 type Breakpoint = keyof typeof layoutBreakpoints
@@ -43,7 +43,7 @@ interface MainLayout {
 
 const mainLayoutKey: InjectionKey<MainLayout> = Symbol('main layout')
 
-/** Everything below the caller answers its width questions by this element, not by the window. */
+/** In all components below the caller, `useMainLayout` then measures this element instead of the window. */
 export function provideMainLayout(element: Readonly<ShallowRef<HTMLElement | null>>): MainLayout {
   const rect = useElementRect(() => element.value, window.innerWidth)
   const layout = {

@@ -1,15 +1,15 @@
 /**
- * A control that is disabled while its work runs loses the keyboard's focus to the page, in a form all of its fields
- * do. Whoever works by keyboard gets it back with the control. Returns what ends that.
+ * Gives the keyboard's focus back to a control that was disabled while its work ran. The browser moves the focus to the
+ * page when the focused control, or the whole form around it, is disabled. Returns a function that ends this.
  */
 export function returnLostFocus(): () => void {
   let last: HTMLElement | null = null
   const isResting = () => last?.matches(':disabled') ?? false
   function onFocus({ target }: FocusEvent) {
-    // A dialog takes the focus that its content has lost, and only keeps it for that.
+    // If a dialog takes over the focus of a disabled control inside it, `last` stays that control.
     if (!isResting() || !(target as HTMLElement).contains(last)) last = target as HTMLElement
   }
-  // Going elsewhere, also by a press on the bare page, is the user's own doing.
+  // The user has moved the focus away, for example by a press on the page, so it must not be returned.
   const onBlur = () => isResting() || (last = null)
   const observer = new MutationObserver(() => {
     const now = document.activeElement

@@ -3,7 +3,7 @@ import type { ObjectDirective } from 'vue'
 const titles = new Map<HTMLElement, string | undefined>()
 let observer: ResizeObserver | undefined
 
-/** Its height tells only where the number of lines is limited: a tight line is a little higher than its box. */
+/** Whether text is cut off. Height only counts with a limit of lines: a tight line is slightly higher than its box. */
 const isCutOff = (element: HTMLElement) =>
   element.scrollWidth > element.clientWidth ||
   (element.scrollHeight > element.clientHeight && getComputedStyle(element).webkitLineClamp !== 'none')
@@ -21,16 +21,16 @@ function sharedObserver() {
   observer = new ResizeObserver((entries) => {
     for (const { target } of entries) check(target as HTMLElement)
   })
-  // A font that comes late widens the text and not its box, which is all that the observer sees.
+  // A font that loads late can make the text wider but not its box, so the observer doesn't notice.
   document.fonts?.addEventListener('loadingdone', () => titles.forEach((_title, element) => check(element)))
   return observer
 }
 
-/** `v-overflow-title`: a hover title while the text is cut off; the value replaces the element's own text. */
+/** `v-overflow-title` shows the text on hover while it is cut off. Its value replaces the element's own text. */
 export const overflowTitle: ObjectDirective<HTMLElement, string | undefined> = {
   mounted(element, { value }) {
     titles.set(element, value)
-    // It checks the element in the next frame. Here each of a page's names would be laid out by itself.
+    // The observer checks all new elements together in the next frame. A check here would force one layout for each.
     sharedObserver().observe(element)
   },
   updated(element, { value }) {

@@ -1,8 +1,8 @@
 const release = ({ currentTarget }: Event) => (currentTarget as Element).removeAttribute('tabindex')
 
 /**
- * Called when the focused control may be gone with its page or dialog. The focus then goes to the start of `region`:
- * from nowhere, Tab would begin at the window's own buttons, and a screen reader would say nothing.
+ * Called when the focused control may be gone with its page or dialog. The focus then goes to the start of `region`.
+ * Without this, Tab would begin at the window's own buttons, and a screen reader would say nothing.
  */
 export function keepFocusIn(region = document.querySelector<HTMLElement>('main')): void {
   const focused = document.activeElement

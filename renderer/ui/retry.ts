@@ -1,8 +1,8 @@
 import { computed, ref } from 'vue'
 
 /**
- * A second try that shows that it runs, for as long as `work` takes. Another press begins another: the one that runs
- * may hang on a dead line.
+ * `retrying` is true while `work` runs. Each call of `retry` starts `work` again, even while it is running, because the
+ * previous try may hang on a dead connection.
  */
 export function useRetry(work: () => unknown) {
   const running = ref(0)

@@ -1,8 +1,8 @@
 import type { ObjectDirective } from 'vue'
 
 /**
- * For a button whose next press does the opposite, or the same once more: a quick server answers between the two halves
- * of a double click.
+ * Returns whether this is the second click of a double click. For buttons whose second press would undo or repeat the
+ * first: a fast server may answer between the two clicks.
  */
 export const isSecondHalf = ({ detail: clicks }: MouseEvent): boolean => clicks > 1
 
@@ -22,14 +22,14 @@ const controlOf = ({ target }: Event) =>
 export function dropStrayClicks(): () => void {
   const end = new AbortController()
   const { signal } = end
-  /** What the first click of the present series has pressed. Undefined if the page hasn't seen that press. */
+  /** The control that the first click of the current series pressed. Undefined if the page hasn't seen that press. */
   let first: Element | null | undefined
   let pressedAt = 0
   function onPress(event: MouseEvent) {
     const control = controlOf(event)
     // `click` would be too late: a menu closes before it, so an option never gets one.
     if (event.type === 'mousedown') {
-      // No double click takes so long: the presses between were on a disabled control, which raises no `mousedown`.
+      // Clicks on a disabled control raise no `mousedown`, so `first` may be outdated. No double click takes this long.
       const isLate = event.timeStamp - pressedAt > 1000
       if (event.detail < 2 || first === undefined || isLate) first = control
       pressedAt = event.timeStamp

@@ -12,7 +12,7 @@ export function applyTheme(theme: Theme) {
   root.dataset.themeSwitching = ''
   if (theme === 'auto') delete root.dataset.theme
   else root.dataset.theme = theme
-  // Asking for a size makes the new colours count before transitions are allowed again.
+  // Reading a size makes the browser apply the new colours before transitions are allowed again.
   void root.offsetWidth
   delete root.dataset.themeSwitching
 }
@@ -37,7 +37,7 @@ async function loadThemePreference() {
   const store = useThemeStore()
   if (store.ready) return
   const { theme } = await bridge().prefs.get()
-  // What the user chose while this was being read is newer.
+  // If the user has chosen a theme in the meantime, that choice is newer.
   if (!store.ready) store.settle(theme)
 }
 

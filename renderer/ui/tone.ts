@@ -1,2 +1,2 @@
-/** The colour families of `packages/tokens/tokens.css`: put one in `data-tone`, and styles read `--tone`. */
+/** The colour families of `packages/tokens/tokens.css`. `data-tone` chooses one, and styles read it from `--tone`. */
 export type Tone = 'neutral' | 'brand' | 'success' | 'info' | 'warning' | 'danger' | 'idle'

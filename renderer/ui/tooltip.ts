@@ -11,11 +11,11 @@ export const appTooltipState = shallowReactive({ text: '', open: false, anchor: 
 
 let showTimer: ReturnType<typeof setTimeout> | undefined
 let hideTimer: ReturnType<typeof setTimeout> | undefined
-/** Whose tooltip waits to open. */
+/** The element whose tooltip is about to open. */
 let pending: HTMLElement | null = null
 let lastHidden = 0
 
-/** What described the anchor before its tooltip did. */
+/** The anchor's own `aria-describedby`, which it gets back when its tooltip closes. */
 let description: string | null = null
 
 function cancelShow() {
@@ -62,7 +62,7 @@ function showTooltip(anchor: HTMLElement, text: string, immediate = false) {
   showTimer = setTimeout(() => open(anchor, text), SHOW_MS)
 }
 
-/** Leaving an element says nothing about another one's open tooltip, unless its own was about to replace that. */
+/** Hides the tooltip soon. Does nothing for an element that has neither an open tooltip nor one about to open. */
 function scheduleTooltipHide(anchor?: HTMLElement) {
   if (anchor && appTooltipState.anchor && anchor !== appTooltipState.anchor && anchor !== pending) return
   cancelShow()

@@ -7,7 +7,7 @@ beforeEach(() => void vi.useFakeTimers())
 
 const undo = { label: '撤销', run: () => {} }
 
-/** How long the slot still shows its notice. */
+/** Returns how many milliseconds the slot still shows its notice. */
 function staysFor(slot: NoticeSlot) {
   let ms = 0
   while (slot.current.value && ms < 20_000) {

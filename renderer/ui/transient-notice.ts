@@ -9,13 +9,13 @@ interface NoticeAction {
 }
 
 export interface TransientNotice {
-  /** Grows with every new notice of a slot; a repeat keeps it. */
+  /** Higher for each new notice of a slot. A repeated notice keeps its id. */
   id: number
   text: string
-  /** An error is what the user asked for and didn't get; a warning is other bad news. */
+  /** `error` means that something the user asked for has failed. `warning` is for other bad news. */
   tone: 'error' | 'warning' | 'success' | 'info'
   action?: NoticeAction
-  /** What it speaks of: the next word about that takes its place. */
+  /** The subject of the notice. The next notice with the same subject replaces it. */
   about?: string | symbol
 }
 
@@ -27,7 +27,7 @@ export const noticeLooks = {
 } as const
 
 interface NoticeOptions extends Partial<Pick<TransientNotice, 'tone' | 'action' | 'about'>> {
-  /** Milliseconds, for a notice that goes by itself. */
+  /** Time in milliseconds until a notice disappears by itself. */
   duration?: number
   /** Stays until the user closes it. Errors and warnings do so anyway. */
   stays?: boolean
@@ -36,16 +36,16 @@ interface NoticeOptions extends Partial<Pick<TransientNotice, 'tone' | 'action' 
 export interface NoticeSlot {
   /** The newest first. */
   notices: ComputedRef<readonly TransientNotice[]>
-  /** The newest, for places that have room for one. */
+  /** The newest notice, for places that can only show one. */
   current: ComputedRef<TransientNotice | null>
   show: (text: string, options?: NoticeOptions) => void
-  /** Call it before an action: it removes the notice of the last failure, and returns what shows the next one. */
+  /** Called before an action: removes the last failure's notice. Returns a function that shows the next failure. */
   attempt: (otherwise: string, action?: NoticeAction) => (failure: unknown) => void
-  /** Tells the bad news that stands in the page's state, for as long as it stands there. */
+  /** Shows the bad news that `text` returns, for as long as it returns any. */
   follow: (text: () => string, action?: NoticeAction) => void
-  /** What was said about this is no longer so. */
+  /** Removes the notice about this subject, because it is no longer true. */
   withdraw: (about: string | symbol) => void
-  /** Without an id all of them. */
+  /** Removes one notice, or all of them if no id is given. */
   dismiss: (id?: number) => void
   pause: () => void
   resume: () => void
@@ -56,7 +56,7 @@ const PLAIN_MS = 4000
 const WITH_ACTION_MS = 8000
 const AFTER_PAUSE_MS = 1500
 
-/** What the line's own failures say fits everything that was tried, and the user may come back to it an hour later. */
+/** Connection errors don't say what failed, and may be read an hour later. `otherwise` is put before them. */
 function noticeText(failure: unknown, otherwise: string): string {
   const text = failureText(failure, otherwise)
   const byGateway = failure instanceof ApiError && failure.code === 'unknown' && failure.status >= 502
@@ -65,9 +65,9 @@ function noticeText(failure: unknown, otherwise: string): string {
 }
 
 /**
- * A place for short messages. Bad news waits for a user who looks elsewhere, such as at a game: it stays until it is
- * closed or outdated, or the oldest of more than `mostKept`. Of the rest there is one at a time, and it goes by itself.
- * Show them with `NoticeToast`.
+ * A place for short messages, which `NoticeToast` shows. Errors and warnings stay until they are closed or outdated,
+ * because the user may be looking elsewhere, such as at a game. Only the newest `mostKept` of them are kept. Other
+ * notices are shown one at a time and disappear by themselves.
  */
 export function useTransientNotice(mostKept = 3): NoticeSlot {
   const kept = shallowRef<readonly TransientNotice[]>([])
@@ -122,7 +122,7 @@ export function useTransientNotice(mostKept = 3): NoticeSlot {
 
   function follow(text: () => string, action?: NoticeAction) {
     const about = Symbol('followed text')
-    // At once: the same failure twice is cleared in between, and would else pass for no change.
+    // Between two equal failures the text is empty for a moment. Without `sync`, the watcher wouldn't see a change.
     watch(text, (now) => (now ? show(now, { about, action }) : withdraw(about)), {
       immediate: true,
       flush: 'sync',
@@ -144,7 +144,7 @@ export function useTransientNotice(mostKept = 3): NoticeSlot {
 
   function runAction(id: number) {
     const action = notices.value.find((notice) => notice.id === id)?.action
-    // First away with this one: the action may show the next.
+    // The notice is removed first, because its action may show the next one.
     dismiss(id)
     action?.run()
   }

@@ -10,8 +10,8 @@ export function bindWindowVisibility() {
 }
 
 /**
- * Runs the task now, whenever the window appears, and every `intervalMs` while it is shown, until the caller's
- * scope ends. A task that takes longer than that meets itself: it has to guard against it.
+ * Runs the task now, whenever the window appears, and every `intervalMs` while it is shown, until the caller's scope
+ * ends. If a task takes longer than `intervalMs`, it is started again while it runs, and has to handle that.
  */
 export function pollWhileVisible(task: () => unknown, intervalMs: number) {
   watch(
@@ -26,14 +26,14 @@ export function pollWhileVisible(task: () => unknown, intervalMs: number) {
   )
 }
 
-/** The time, for what changes as it passes. It stands while the window is hidden. */
+/** The current time, updated every `intervalMs`. It isn't updated while the window is hidden. */
 export function useNow(intervalMs = 1000) {
   const now = ref(Date.now())
   pollWhileVisible(() => (now.value = Date.now()), intervalMs)
   return readonly(now)
 }
 
-/** The beginning of the present day: what shows it changes at midnight, and not with every tick. */
+/** The start of the current day. It changes only at midnight, so its readers aren't updated with every tick. */
 export function useToday() {
   const now = useNow(60_000)
   return computed(() => new Date(now.value).setHours(0, 0, 0, 0))

@@ -34,7 +34,7 @@ const to =
 /** For pushes that concern other clients of the platform. */
 const ignore = () => {}
 
-/** The online counts by club, or nothing when any of them is not plausible. */
+/** Returns the online counts by club id, or undefined if any of them isn't plausible. */
 function readOnlineCounts(value: unknown): Map<number, number> | undefined {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return undefined
   const counts = Object.entries(value).map(([id, count]) => [Number(id), count] as const)
@@ -47,7 +47,7 @@ function resourcesChanged({ domains, club_online_counts }: Push<'push.resources'
   const names = domains.filter((name) => typeof name === 'string')
   const counts = readOnlineCounts(club_online_counts)
   if (counts) applyClubOnlineCounts(counts)
-  // The patched counts are all that changed in the lists of clubs.
+  // A push with counts means that nothing else has changed in the lists of clubs. They needn't be loaded again.
   queueNames(counts ? names.filter((name) => name !== 'clubs' && name !== 'club-detail') : names)
 }
 

@@ -5,22 +5,22 @@ import { onSocketMessage } from '../../core/socket'
 import { pushHandlers } from './handlers'
 import { clearInvalidations } from './invalidation-queue'
 
-/** Brings what the server pushes to the data and the features that it concerns. */
+/** Hands the server's pushes to the features that they concern, and refreshes the data that has changed. */
 export { dismissEventReminder, eventReminder, titleAwardNotice, titleAwards } from './notices'
 
 const TICK_MS = 60_000
 
-/** Catches up with what changed without a push. */
+/** Refreshes stale data, because some changes come without a push. */
 function refreshStale(): void {
   void refreshResources(null, true)
   refreshMe().catch(() => {})
   notifyResourceChange(['pricing', 'room-events'])
 }
 
-/** Starts before the socket connects, so that its first frame is heard; returns what stops it. */
+/** Called before the socket connects, so that the first message isn't missed. Returns a function that stops it. */
 export function startPushRouting(): () => void {
   const unsubscribe = onSocketMessage((frame) => {
-    // The compiler doesn't see that the type chooses the handler for this very push.
+    // The compiler can't know that the handler found by this type takes exactly this push.
     if (Object.hasOwn(pushHandlers, frame.type)) pushHandlers[frame.type as PushType](frame as never)
   })
   const tick = setInterval(refreshStale, TICK_MS)

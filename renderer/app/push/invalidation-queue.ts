@@ -26,7 +26,7 @@ const emptyQueue = () => ({
 let queue = emptyQueue()
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** The first change opens a window; what arrives until it closes is refreshed together. */
+/** Starts to wait at the first change. All changes that arrive within `WINDOW_MS` are refreshed together. */
 function armFlush(): void {
   timer ??= setTimeout(flushPushInvalidations, WINDOW_MS)
 }
@@ -34,7 +34,7 @@ function armFlush(): void {
 /** Marks resources as changed on the server. */
 export const queueInvalidation = (...names: ChangeDomain[]): void => queueNames(names)
 
-/** For names that the server chose. */
+/** Like `queueInvalidation`, but for names that come from the server. */
 export function queueNames(names: readonly string[]): void {
   if (names.length === 0) return
   for (const name of names) queue.names.add(name)
@@ -56,7 +56,7 @@ export function queueLobbyUpdate({ game, club_id: club }: Push<'push.lobby'>): v
   if (clubId === undefined) queueInvalidation('room-stats')
 }
 
-/** The client may have missed anything: the next flush refreshes everything. */
+/** Makes the next flush refresh everything, because the client may have missed any change. */
 export function queueFullResync(): void {
   queue.everything = true
   queueInvalidation('account')

@@ -11,11 +11,11 @@ interface EventReminderNotice {
   kind: string
 }
 const reminder = ref<EventReminderNotice | null>(null)
-/** Timers stand still while the machine sleeps, so none waits for long. */
+/** The longest time for one timer. Timers stop while the machine sleeps, so a long one would end too late. */
 const RECHECK_MS = 5000
 let expiry: ReturnType<typeof setTimeout> | undefined
 
-/** The match about to begin for which the user is registered. */
+/** The match about to begin for which the user is registered, or null. */
 export const eventReminder = readonly(reminder)
 
 export function showEventReminder(push: Push<'push.event.reminder'>): void {
@@ -29,7 +29,7 @@ export function showEventReminder(push: Push<'push.event.reminder'>): void {
   expireReminder()
 }
 
-/** Once the match has begun, the reminder would only mislead. */
+/** Removes the reminder when the match begins, because it would be misleading after that. */
 function expireReminder(): void {
   clearTimeout(expiry)
   const left = Date.parse(reminder.value?.startsAt ?? '') - Date.now()
@@ -75,7 +75,7 @@ export function parseMedalAwards({ medals }: Push<'push.medal.awarded'>): MedalA
 
 const awards = shallowRef<readonly MedalAward[]>([])
 
-/** The titles that the present notice congratulates on. */
+/** The titles on which the current notice congratulates the user. */
 export const titleAwards = readonly(awards)
 export const titleAwardNotice = useTransientNotice()
 

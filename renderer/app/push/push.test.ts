@@ -26,7 +26,7 @@ vi.mock('../../core/data', async (original) => ({
 vi.mock('../../core/session', () => ({ refreshMe: vi.fn(async () => {}) }))
 vi.mock('../../core/directories', () => ({ recheckWatchedPeople: vi.fn(), registerPeopleLookup: () => {} }))
 
-/** What reached the features, as `receiver arguments`. */
+/** The calls that reached the features, as `receiver arguments`. */
 const { received, noting, exitingRoom } = vi.hoisted(() => {
   const received: string[] = []
   const note =
@@ -34,11 +34,11 @@ const { received, noting, exitingRoom } = vi.hoisted(() => {
     (...args: unknown[]) => {
       received.push([name, ...args.map((arg) => (arg as ServerFrame)?.type ?? String(arg))].join(' '))
     }
-  /** A feature's front door: whatever is taken from it notes its calls, except what is given here. */
+  /** Stands in for a feature's `index.ts`. All exports record their calls, except those in `given`. */
   const noting = (given: Record<string, unknown> = {}) =>
     new Proxy(given, {
       has: () => true,
-      // With a `then` it would be taken for a promise.
+      // With a `then`, the object would be taken for a promise.
       get: (_, name) => given[String(name)] ?? (name === 'then' ? undefined : note(String(name))),
     })
   return { received, noting, exitingRoom: { value: false } }

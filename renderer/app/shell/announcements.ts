@@ -6,10 +6,10 @@ import { useResource } from '../../core/resources'
 import { useWorkspace } from '../../core/workspace'
 
 const isMaintenance = ({ kind }: Announcement) => kind === 'maintenance'
-/** Stays until the server takes it back. */
+/** Urgent announcements can't be dismissed. They stay until the server removes them. */
 const isUrgent = (item: Announcement) => isMaintenance(item) || item.level === 'critical'
 
-/** By id: what the user has put away stays away, whether or not the server has heard of it. */
+/** The ids of dismissed announcements. They stay hidden even if the server couldn't be told. */
 const dismissed = accountState(() => new Set<number>())
 
 /** The unread announcements for the signed-in user, the urgent ones first. */

@@ -7,7 +7,7 @@ import { useSession } from '../../core/session'
 import { currentJoinAttempt, exitingRoom, flushNetTrace, useActiveRoom } from '../../seat'
 import { loadRatingSkips, mergeRatingSkips, promptableRatings, saveRatingSkips } from './rating-skips'
 
-/** Which stay in a room the user is asked about, if any: all fresh ones after a start, then each as it ends. */
+/** Chooses the stay in a room that the user is asked to rate: all recent ones after a start, then each when it ends. */
 export function usePendingRatings() {
   const route = useRoute()
   const { currentUser } = useSession()
@@ -34,7 +34,7 @@ export function usePendingRatings() {
       if (user === undefined || hidden) return
       const only = leftRoom
       leftRoom = undefined
-      // Back from a room's page without having been in the room: there is nothing new to ask about.
+      // The user has only looked at a room's page without entering the room, so there is nothing new to rate.
       const onlyLookedAround = user === lastUser && wasHidden && only === undefined
       if (!onlyLookedAround) load(user, run, only).catch(() => {})
     },
@@ -43,7 +43,7 @@ export function usePendingRatings() {
 
   async function load(user: number, run: AbortSignal, room: number | undefined) {
     const wanted = () => !run.aborted && !suppressed.value
-    // A low rating is looked into with the help of the room's traces, so they go first.
+    // The traces of the room's network are sent first, because they help to examine a low rating.
     if (room !== undefined) await flushNetTrace()
     if (!wanted()) return
     const pending = await listPendingRatings()

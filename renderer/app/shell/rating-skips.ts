@@ -3,7 +3,7 @@ import type { PendingRating } from '@vostrala/api/records/rooms'
 const SKIP_MS = 86_400_000
 const FRESH_MS = 3_600_000
 
-/** When the user declined to rate a room, by its id. */
+/** The time at which the user declined to rate a room, by the room's id. */
 type RatingSkips = Record<string, number>
 
 const keyOf = (userId: number) => `vsl.rating-prompt.skipped.${userId}`
@@ -21,7 +21,7 @@ export function saveRatingSkips(userId: number, skips: RatingSkips): void {
   try {
     localStorage.setItem(keyOf(userId), JSON.stringify(skips))
   } catch {
-    // The user is asked once more.
+    // The user is then asked again.
   }
 }
 

@@ -2,8 +2,8 @@ import { DOMPurify, drawnOrPlain, limitedNesting, Marked, safeRichTextHref } fro
 
 const parser = new Marked(limitedNesting, { gfm: true, breaks: true })
 
-// What isn't named here is dropped: HTML has more ways to load or to lead somewhere than a list could forbid, and a
-// class would give them the look and the size of anything in the client.
+// Only these tags and attributes are kept. A list of forbidden ones would never be complete, because HTML has too many
+// ways to load something or to lead elsewhere. A `class` could make the notes look like any part of the client.
 const policy = {
   ALLOWED_TAGS: `h1 h2 h3 h4 h5 h6 p div section center br hr blockquote pre details summary ul ol li dl dt dd
     table caption thead tbody tfoot tr th td a strong b em i u ins del s mark small code kbd sub sup`.split(
@@ -14,7 +14,7 @@ const policy = {
   ALLOW_ARIA_ATTR: false,
 }
 
-/** The notes of a release, written in Markdown, as HTML that may stand in the page. */
+/** Converts the notes of a release from Markdown to safe HTML. */
 export function renderReleaseNotes(markdown: string): string {
   if (!markdown.trim()) return ''
   const content = drawnOrPlain(markdown, () => {
@@ -23,9 +23,9 @@ export function renderReleaseNotes(markdown: string): string {
   })
   for (const element of content.querySelectorAll('[href]')) {
     const address = safeRichTextHref(element.getAttribute('href'))
-    // Notes have no anchors: after "#" comes a route of the client.
+    // Notes have no anchors. An address that begins with "#" would open a page of the client.
     if (element instanceof HTMLAnchorElement && address && !address.startsWith('#')) {
-      // Opened in the page itself, a link would take the client away.
+      // Without a new window, the link would open in place of the client.
       element.target = '_blank'
       element.rel = 'noopener noreferrer'
     } else {

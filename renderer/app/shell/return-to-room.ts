@@ -31,18 +31,18 @@ function networkText(state: OverlayState): string {
   return (virtualIp || '已连接') + (way && `（${way}）`)
 }
 
-/** The way back to the room that the user is in, with the state of its network; null while they are looking at it. */
+/** Returns the button back to the user's room, with the network's state. Null while they are on the room's page. */
 export function useReturnToRoom() {
   const route = useRoute()
   const router = useRouter()
   const { activeRoom } = useActiveRoom()
   const { state } = useOverlay()
 
-  /** The words where nobody is at work on the network: on the button, and of the network itself. */
+  /** Returns the button's label and the network's state while nothing tries to connect, else null. */
   function restingTexts(roomId: number): [label: string, network: string] | null {
     const { phase, errorClass } = state.value
     if (exitingRoom.value) return ['返回房间', '']
-    // Only the user brings this one back.
+    // The user has stopped this connection, so only the user can start it again.
     if (cancelledJoinRoomId.value === roomId)
       return ['重试连接', phase === 'failed' ? '连接未能停止' : '连接已停止']
     if (errorClass === 'status_recovery_exhausted' || waitsForUser(state.value)) {

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { ref } from 'vue'
 import type { UpdateState } from '../../../bridge'
 import { finding, updaterState } from '../../core/updates/state'
-// Compiled here, not within the time of the first test.
+// Compiled here, so that it doesn't use up the time limit of the first test.
 import './UpdateDialog.vue'
 import { progressText, releaseTitle } from './update-texts'
 import UpdateNotice from './UpdateNotice.vue'

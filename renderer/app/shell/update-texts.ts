@@ -3,7 +3,7 @@ import type { ClientRelease } from '../../core/updates'
 
 const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`
 
-/** For a size that may be unknown. */
+/** Returns '' if the size is unknown. */
 export const sizeText = (bytes: number | undefined): string => (bytes ? megabytes(bytes) : '')
 
 export function progressText({ status, transferred, total, bytesPerSecond }: UpdateState): string {

@@ -16,12 +16,12 @@ export function useResolvedTheme() {
   })
 }
 
-/** Changes when the window moves to another screen, or the user zooms. */
+/** Returns the pixel ratio, which changes when the window moves to another screen or the user zooms. */
 export function usePixelRatio() {
   const ratio = ref(devicePixelRatio)
   let query: MediaQueryList
   function arm() {
-    // The query holds for one ratio only: after a change it says nothing about the next.
+    // The query only tells when the ratio stops being this one, so each new ratio needs a new query.
     query = matchMedia(`(resolution: ${devicePixelRatio}dppx)`)
     query.addEventListener('change', update, { once: true })
   }

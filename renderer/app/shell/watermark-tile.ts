@@ -2,7 +2,7 @@ import { ditherAlpha, watermarkDate, watermarkStamps, watermarkStyle, watermarkT
 
 interface WatermarkTile {
   canvas: OffscreenCanvas
-  /** CSS pixels. */
+  /** In CSS pixels. */
   width: number
   height: number
 }
@@ -13,7 +13,7 @@ const blockHeight = fontSize + lineGap + dateSize + strokeWidth
 const angle = watermarkStyle.angleDeg * (Math.PI / 180)
 const fontOf = (size: number) => `${fontWeight} ${size}px ${fontFamily}`
 
-/** Draws one tile, or nothing where the page can't draw. */
+/** Draws one tile of the watermark. Returns null if the page can't draw. */
 export function renderWatermarkTile(
   passportId: string,
   today: Date,
@@ -62,7 +62,7 @@ export function renderWatermarkTile(
   return { canvas, width, height }
 }
 
-/** What was drawn becomes dots of ink that nobody sees. */
+/** Turns the drawing into single pixels that are so transparent that nobody sees them. */
 function thin({ data, width, height }: ImageData, theme: 'light' | 'dark') {
   const colour = theme === 'dark' ? 255 : 0
   for (let y = 0, at = 0; y < height; y += 1) {

@@ -10,7 +10,7 @@ export const watermarkStyle = {
   lineGap: 4,
   gapX: 96,
   gapY: 40,
-  /** Opacity of the ink out of 255: nobody sees it, and software still finds it. */
+  /** Opacity of the ink, out of 255. People can't see it, but software can find it. */
   alpha8: { light: 1, dark: 1 },
 } as const
 
@@ -20,7 +20,7 @@ const twoDigits = (value: number) => String(value).padStart(2, '0')
 export const watermarkDate = (date: Date): string =>
   [date.getFullYear() % 100, date.getMonth() + 1, date.getDate()].map(twoDigits).join('')
 
-/** Never under a second: a clock that runs slow must not make this fire over and over around midnight. */
+/** Returns at least a second. If the clock runs slow, shorter timers would end again and again just before midnight. */
 export function msUntilMidnight(now: Date): number {
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1)
   return Math.max(1000, midnight.getTime() - now.getTime())
@@ -38,23 +38,23 @@ export const bayerMatrix8 = Array.from({ length: 8 }, (_row, y) =>
   ),
 )
 
-/** Turns grey levels, 0 to 255, into on and off in the same proportion. */
+/** Returns whether a pixel is on. `coverage`, from 0 to 255, is the share of pixels that are on. */
 export function ditherAlpha(coverage: number, x: number, y: number): boolean {
   return coverage / 255 > (bayerMatrix8[y % 8]![x % 8]! + 0.5) / 64
 }
 
 const snap = (length: number) => Math.max(8, Math.ceil(length / 8) * 8)
-/** The dither of neighbouring tiles must not line up, so none is an even number of pixels wide or high. */
+/** Returns an odd number of pixels, because the dither patterns of neighbouring tiles must not line up. */
 const odd = (pixels: number) => Math.max(1, Math.floor(pixels / 2) * 2 + 1)
 
-/** The two places of a tile, and the same around it: what an edge cuts off comes back in at the opposite one. */
+/** The two text blocks of a tile and their copies around it. Text cut off at one edge goes on at the other edge. */
 export const watermarkStamps = [0.25, 0.75].flatMap((place) =>
   [-1, 0, 1].flatMap((column) => [-1, 0, 1].map((row) => ({ x: place + column, y: place + row }))),
 )
 
 /**
- * The tile that holds two of the turned text blocks, one set off against the other. It covers `width` by `height` CSS
- * pixels and is drawn at the two scales.
+ * Returns the size of a tile with two rotated text blocks, one shifted against the other. `width` and `height` are in
+ * CSS pixels. `scaleX` and `scaleY` fit the drawing to whole device pixels.
  */
 export function watermarkTileSize(blockWidth: number, blockHeight: number, devicePixelRatio: number) {
   const angle = Math.abs(watermarkStyle.angleDeg) * (Math.PI / 180)

@@ -3,7 +3,7 @@ import { configureStats, trackPageView } from '@vostrala/stats'
 import type { Router } from 'vue-router'
 import { apiBase } from '../../core/request'
 
-/** Anonymous usage: the pages by their patterns, so that no id or code of a room leaves with them. */
+/** Counts page views anonymously. Pages are named by their route patterns, so that no room's id or code is sent. */
 export function initStats(router: Router) {
   const base = apiBase()
   if (/^https?:/.test(base)) {

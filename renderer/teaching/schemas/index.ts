@@ -48,12 +48,12 @@ export const teachingModelSchemas = {
 
 export type TeachingView = keyof typeof teachingModelSchemas
 
-/** Read by their views too. They have no default: the tour's layer for the view (`tours/room-models/`) supplies them. */
+/** More members that views read. They have no default: the tours' layers in `tours/room-models/` supply them. */
 interface SuppliedMembers {
   RoomView: 'memberMeasuring' | 'memberNodeGrade'
 }
 
-/** Every name that a view may read of its model. */
+/** Every name that a view may read from its model. */
 export type ModelMember<View extends TeachingView> =
   | keyof (typeof teachingModelSchemas)[View]['fields']
   | (typeof teachingModelSchemas)[View]['actions'][number]

@@ -1,12 +1,12 @@
-/** What a view takes from its model, in alphabetical order so that two branches rarely add at the same place. */
+/** The members that a view reads from its model, in alphabetical order, so that two branches rarely conflict. */
 export interface TeachingModelSchema<Field extends string = string, Action extends string = string> {
-  /** Each with what a tour starts it from; every model takes deep copies. */
+  /** Each field with the value from which a tour starts. Every model gets deep copies. */
   fields: Readonly<Record<Field, unknown>>
-  /** These throw inside a tour unless the tour supplies them. */
+  /** Inside a tour, these throw an error when they are called, unless the tour supplies them. */
   actions: readonly Action[]
 }
 
-/** Changes nothing: it lets the compiler keep every name, which `useViewModel` holds models and views to. */
+/** Returns the schema unchanged. The type keeps every name, so that `useViewModel` can check models and views. */
 export const defineSchema = <Field extends string, Action extends string>(
   schema: TeachingModelSchema<Field, Action>,
 ) => schema

@@ -90,7 +90,7 @@ test('a modal dialog above the tour is used as ever', () => {
   coach = open()
   page.insertAdjacentHTML('beforeend', '<dialog><input></dialog>')
   const input = find('dialog input')
-  // The test's page doesn't know which dialogs are modal.
+  // The simulated page doesn't know which dialogs are modal.
   const query = document.querySelector.bind(document)
   vi.spyOn(document, 'querySelector').mockImplementation((selector: string) =>
     query(selector === 'dialog:modal' ? 'dialog' : selector),
@@ -154,7 +154,7 @@ test('the card stays where it was put until the window or its own size changes',
   target = new DOMRect(300, 200, 50, 30)
   await expect.poll(() => find('.ring').style.left).toBe('295px')
   expect(place()).toBe('95px 151px')
-  // An error line makes it higher.
+  // An error message makes the card higher.
   height.mockReturnValue(260)
   await expect.poll(place).toBe('295px 251px')
 })

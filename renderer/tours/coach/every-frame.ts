@@ -1,7 +1,7 @@
 import { watch } from 'vue'
 import { windowVisible } from '../../ui'
 
-/** Runs before each frame while the window is shown, until the calling component goes. */
+/** Calls `draw` before each frame while the window is shown, until the calling component is unmounted. */
 export function everyFrame(draw: (now: number) => void) {
   watch(
     windowVisible,

@@ -1,6 +1,6 @@
 import { isTourEvent } from '../events'
 
-// `pointerup` too: a list picks the entry on which a press ends.
+// `pointerup` is needed, because a list picks the entry on which a press ends.
 const PRESSES = [
   'pointerdown',
   'pointerup',
@@ -14,7 +14,7 @@ const PRESSES = [
 ]
 const CONTROLS = 'button:not(:disabled), input:not(:disabled), [tabindex="0"]'
 
-/** The browser itself leaves nothing else usable then, so what is pressed is meant for that dialog. */
+/** Returns whether a modal dialog is open. The browser then blocks everything else, so all input is for the dialog. */
 const modalDialogOpen = () => document.querySelector('dialog:modal') !== null
 
 function holdBack(event: Event) {
@@ -23,8 +23,8 @@ function holdBack(event: Event) {
 }
 
 /**
- * Keeps presses, keys and the focus in the coach's card, while the tour itself operates the page. `interactive` are the
- * elements that may have the focus besides, such as a list that the tour has opened.
+ * Keeps the user's presses, keys and focus in the coach's card, while the tour itself operates the page. The elements
+ * of `interactive` may have the focus, too, such as a list that the tour has opened.
  */
 export function guardInput(card: HTMLElement, interactive: () => Element[], leave: () => void) {
   const inCard = ({ target }: Event) => target instanceof Node && card.contains(target)
@@ -37,7 +37,7 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
     else if (event.type.startsWith('pointer')) event.stopImmediatePropagation()
   }
 
-  /** The very button: whoever goes through the tour by keyboard presses it again for the next step. */
+  /** The control in the card that last had the focus. Keyboard users press the same button again for the next step. */
   let lastFocused = card
   function takeFocus() {
     const place = lastFocused.isConnected && !lastFocused.matches(':disabled') ? lastFocused : card
@@ -77,7 +77,7 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
     controls[next % controls.length]!.focus()
   }
 
-  // On the way down, before any listener of the page.
+  // The capture phase comes before all listeners of the page's elements.
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   for (const type of PRESSES) document.addEventListener(type, onPress, options)

@@ -15,7 +15,7 @@ const WINDOW_MARGIN = 8
 const CARD_MARGIN = 12
 const CARD_GAP = 16
 
-/** Where a menu, slider or panel of this size opens beside its button. */
+/** Returns where a menu, slider or panel of this size opens beside its button. */
 export function placeRect(
   anchor: Rect,
   size: Size,
@@ -40,7 +40,7 @@ export function placeRect(
   return { ...keepInside({ left, top }, { width, height }, viewport, WINDOW_MARGIN), width, height }
 }
 
-/** The place that covers least of what the step points at, and among those the one nearest to the first of it. */
+/** Returns the place where the card covers the least of `obstacles` and is nearest to the first of them. */
 export function placeCoachCard(obstacles: Rect[], card: Size, viewport: Size): Position {
   const place = (left: number, top: number) => keepInside({ left, top }, card, viewport, CARD_MARGIN)
   const [main] = obstacles
@@ -61,7 +61,7 @@ export function placeCoachCard(obstacles: Rect[], card: Size, viewport: Size): P
     .reduce((best, next) => (cost(next) < cost(best) ? next : best))
 }
 
-/** What is too large for the window begins at its margin. */
+/** Moves a box into the window. A box that is too large begins at the margin. */
 const keepInside = ({ left, top }: Position, size: Size, viewport: Size, margin: number): Position => ({
   left: Math.max(margin, Math.min(left, viewport.width - size.width - margin)),
   top: Math.max(margin, Math.min(top, viewport.height - size.height - margin)),

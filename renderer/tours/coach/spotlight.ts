@@ -4,7 +4,7 @@ import type { Rect } from './placement'
 
 const AIR = 5
 
-/** The boxes of what is seen of the elements, each with a little air. */
+/** Returns the boxes of the elements' visible parts, each with a small margin. */
 export const boxesAround = (elements: Iterable<Element>): Rect[] =>
   [...new Set(elements)]
     .map(shownBox)
@@ -16,7 +16,7 @@ export const boxesAround = (elements: Iterable<Element>): Rect[] =>
       height: height + 2 * AIR,
     }))
 
-/** What of the boxes lies in the window, so that each ring is seen on all sides. */
+/** Cuts the boxes off at the window's edges, so that each ring is visible on all sides. */
 export const holesFor = (boxes: Rect[], viewport: Size): Rect[] =>
   boxes
     .map((box) => {

@@ -76,7 +76,7 @@ export const demoMessage = (message: Partial<ChatMessage>): ChatMessage => ({
   ...message,
 })
 
-/** What stands in a conversation before the user writes; a new list each time. */
+/** Returns the messages with which a demo conversation begins, as a new list for each call. */
 export const teachingMessages = (kind: DemoKind): ChatMessage[] =>
   lines[kind].map(([sender_user_id, body], place) =>
     demoMessage({

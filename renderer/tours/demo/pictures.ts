@@ -7,7 +7,7 @@ import self from './pictures/self.svg?raw'
 import title from './pictures/title.svg?raw'
 import wood from './pictures/wood.svg?raw'
 
-/** As a data URL, which makes no request. */
+/** Returns the picture as a data URL, which needs no request. */
 const picture = (svg: string) => `data:image/svg+xml,${encodeURIComponent(svg.trim())}`
 
 export const avatars = { self: picture(self), orange: picture(orange), wood: picture(wood) }

@@ -68,7 +68,7 @@ export const demoLobbyRooms = (): RoomSummary[] => [
   },
 ]
 
-/** The demo user in a team, 0 being none, and everybody else in none. */
+/** Puts the demo user into the team `ownTeam`, or into none if it is 0. Everybody else is in no team. */
 export const demoTeams = (ownTeam = 0): RoomTeamsSnapshot => ({
   revision: 1,
   teams: [

@@ -4,7 +4,7 @@ import { planCursorPath, type Point } from './path'
 
 const viewport = { width: 1280, height: 800 }
 
-/** How far to its side a path bends, in shares of the most that it may. */
+/** Returns how far a path bends to its side, as a share of the allowed maximum. */
 function bendOf(start: Point, end: Point, heading?: number) {
   const { second } = planCursorPath(start, end, viewport, heading)
   const [dx, dy] = [end.x - start.x, end.y - start.y]

@@ -11,15 +11,15 @@ import {
 } from './path'
 import { createSpring, restSpring, springSettled, stepSpring } from './springs'
 
-/** What is drawn of the pointer at one moment. */
+/** The pointer as it is drawn at one moment. */
 export interface CursorFrame {
-  /** The tip. */
+  /** The position of the tip. */
   x: number
   y: number
   moving: boolean
-  /** The shape's CSS transform about its tip. */
+  /** The shape's CSS transform, with the tip as its origin. */
   matrix: string
-  /** How far the shape reaches from its tip, with a little air; its caption keeps clear of that. */
+  /** How far the shape reaches from its tip, with a small margin. The caption stands outside this area. */
   leftExtent: number
   rightExtent: number
   topExtent: number
@@ -30,9 +30,9 @@ const STEPS_PER_SECOND = 240
 /** Where the arrow points when it isn't turned: up and to the left. */
 const REST_HEADING = (-3 * Math.PI) / 4
 const MAX_LEAN = (76 * Math.PI) / 180
-/** Shorter moves neither lean nor stretch the pointer. */
+/** Moves shorter than this, in pixels, neither turn nor stretch the pointer. */
 const LIVELY_TRAVEL = 196
-/** The drawn arrow around its tip. */
+/** The corners of the drawn arrow, relative to its tip. */
 const CORNERS: [number, number][] = [
   [-3, -2],
   [23, -2],
@@ -41,14 +41,14 @@ const CORNERS: [number, number][] = [
 ]
 const AIR = 4
 
-/** The pointer's motion: it follows a path on springs, leans into it, and is squeezed while it presses. */
+/** The pointer's movement. Springs drive it along a path, turn it towards the path, and shrink it at a press. */
 export class TourCursor {
   position: Point = { x: 0, y: 0 }
   moving = false
   path: CursorPath | undefined
   progress = createSpring(1, 0.12, 0.9)
   rotation = createSpring(0, 0.09, 0.86)
-  /** The direction in which it is stretched. */
+  /** The direction in which the pointer is stretched. */
   axis = createSpring(0, 0.07, 0.82)
   stretchX = createSpring(1, 0.095, 0.72)
   stretchY = createSpring(1, 0.095, 0.72)
@@ -70,7 +70,7 @@ export class TourCursor {
     for (const spring of [this.stretchX, this.stretchY]) restSpring(spring, 1)
   }
 
-  /** May be called on every frame: a move that already goes there goes on. */
+  /** Starts a move, unless one to the same point is running. May be called on every frame. */
   moveTo(point: Point, viewport: Size, reduced = false) {
     const target = { x: clamp(point.x, 0, viewport.width), y: clamp(point.y, 0, viewport.height) }
     if (this.path && distance(this.path.end, target) <= 0.75) return
@@ -86,7 +86,7 @@ export class TourCursor {
     this.moving = true
   }
 
-  /** Springs take steps of one length, so that they swing alike on every display. */
+  /** Returns the next frame. The springs take short steps, so that they swing alike at every frame rate. */
   tick(seconds: number, pressed = false): CursorFrame {
     this.press.target = pressed ? 1 : 0
     const elapsed = clamp(seconds, 0, 0.25)
@@ -122,7 +122,7 @@ export class TourCursor {
     this.axis.target = this.axis.value + wrapAngle(this.heading - this.axis.value)
     this.stretchX.target = 1 + 0.38 * vigour
     this.stretchY.target = 1 - 0.18 * vigour
-    // It straightens up on the last stretch, so that it arrives as the arrow people know.
+    // The pointer turns back on the last part of the path, so that it arrives as the usual arrow.
     const lean = 1 - clamp((share - 0.82) / 0.18, 0, 1)
     this.rotation.target = clamp(wrapAngle(this.heading - REST_HEADING), -MAX_LEAN, MAX_LEAN) * vigour * lean
 

@@ -21,7 +21,7 @@ const SAMPLES = 32
 
 export const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(high, value))
 export const distance = (a: Point, b: Point) => Math.hypot(b.x - a.x, b.y - a.y)
-/** The same direction between -π and π. */
+/** Returns the same direction as an angle between -π and π. */
 export const wrapAngle = (angle: number) => Math.atan2(Math.sin(angle), Math.cos(angle))
 
 export function pointOn({ start, first, second, end }: CursorPath, t: number): Point {
@@ -42,7 +42,7 @@ export function headingOn({ start, first, second, end }: CursorPath, t: number) 
   )
 }
 
-/** The path's length, or nothing when it leaves the window. */
+/** Returns the path's length, or undefined if the path leaves the window. */
 function lengthInside(path: CursorPath, { width, height }: Size) {
   let length = 0
   let before = path.start
@@ -55,7 +55,7 @@ function lengthInside(path: CursorPath, { width, height }: Size) {
   return length
 }
 
-/** A gentle arc, as a hand would draw it, that stays in the window and takes up the direction of a running move. */
+/** Plans a slight curve, like that of a hand, inside the window. `heading` is the direction of a running move. */
 export function planCursorPath(start: Point, end: Point, viewport: Size, heading?: number): CursorPath {
   const [dx, dy] = [end.x - start.x, end.y - start.y]
   const dist = Math.hypot(dx, dy)

@@ -29,7 +29,7 @@ beforeEach(() => {
   bindWindowVisibility()
   document.body.replaceChildren(button('mic'), button('team', 200, 100))
   playback = useTourPlayback()
-  // In place of the coach, which draws the pointer.
+  // Stands in for the coach, which calls this on every frame.
   setInterval(() => playback.refreshCursor(), 16)
 })
 

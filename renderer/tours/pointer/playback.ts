@@ -9,28 +9,28 @@ import { waitWhileShown } from './wait-while-shown'
 export interface TourCursorState extends CursorFrame {
   visible: boolean
   pressed: boolean
-  /** The caption beside the pointer, and the key cap in front of it. */
+  /** The caption beside the pointer. `key` is a key that is drawn in front of the caption. */
   label: string
   key: string
-  /** The key cap is drawn held down. */
+  /** Whether the key is drawn as held down. */
   held: boolean
   labelAbove: boolean
 }
 
-/** Asked again for every use: views replace their elements while a script runs. */
+/** Finds an element. Called again for each use, because views replace their elements while a script runs. */
 type TourTarget<Found extends HTMLElement = HTMLElement> = () => Found | null | undefined
 
-/** What the script of a step works with. Each of its waits ends the script once the step is left. */
+/** The functions that the script of a step uses. When the user leaves the step, they throw, which ends the script. */
 export interface TourScript {
-  /** The element, once it is on screen. */
+  /** Waits until the element is on screen, and returns it. */
   find<Found extends HTMLElement>(target: TourTarget<Found>): Promise<Found>
-  /** The element, once the pointer rests on it: in its middle, or at the given share of its width. */
+  /** Moves the pointer to the element's middle, or to the share of its width that `anchor` returns. */
   move<Found extends HTMLElement>(
     target: TourTarget<Found>,
     label: string,
     anchor?: () => number,
   ): Promise<Found>
-  /** The element, once the pointer has pressed it. */
+  /** Moves the pointer to the element and clicks it. */
   tap<Found extends HTMLElement>(target: TourTarget<Found>, label: string): Promise<Found>
   wait(ms: number): Promise<void>
   cursor: TourCursorState
@@ -88,14 +88,14 @@ export function useTourPlayback() {
   let refreshedAt: number | undefined
   let reducedMotion = false
 
-  /** Moves the pointer on to `now`; called on every frame. */
+  /** Called on every frame. Moves the pointer to its position at the time `now`. */
   function refreshCursor(now = performance.now()) {
     const seconds = (now - (refreshedAt ?? now)) / 1000
     refreshedAt = now
     if (!cursor.visible) return
     const element = aim?.target()
     if (aim && isShown(element)) {
-      // The view has drawn it anew, on a page that may begin at its top again.
+      // The view has replaced the element, and the page may have gone back to its top.
       if (element !== aim.element) reveal(element)
       aim.element = element
       const { left, top, width, height } = shownBox(element)
@@ -107,7 +107,7 @@ export function useTourPlayback() {
     cursor.labelAbove = cursor.y > innerHeight - 72
   }
 
-  /** Ends the running script. Between two steps the pointer stays where it is. */
+  /** Ends the running script. Between two steps `hide` is false, so that the pointer stays where it is. */
   function cancel(hide = true) {
     run?.abort(new DOMException('演示已取消', 'AbortError'))
     run = undefined
@@ -184,7 +184,7 @@ export function useTourPlayback() {
       signal.throwIfAborted()
       cursor.pressed = true
       await wait(tourTimings.press)
-      // The view may have drawn it anew under the pointer; a click on the old element would do nothing.
+      // The view may have replaced the element under the pointer. A click on the old element would do nothing.
       const element = stillShown(target)
       tapElement(element)
       await nextTick()
@@ -196,7 +196,7 @@ export function useTourPlayback() {
     return { find, move, tap, wait, cursor }
   }
 
-  /** Never rejects: what goes wrong is shown by the coach. An idle step has no script, and hides the pointer. */
+  /** Plays a step's script. Never rejects: the coach shows `error`. An idle step has no script and no pointer. */
   async function play(script: (tour: TourScript) => Promise<unknown>, idle = false) {
     cancel(idle)
     error.value = ''

@@ -2,8 +2,9 @@ import { watch } from 'vue'
 import { windowVisible } from '../../ui'
 
 /**
- * Counts only the time in which the window is shown: a tour that went on in the tray would be over, or have given up on
- * a pointer that isn't drawn there, when its user returns. Fails with the signal's reason as soon as that is raised.
+ * Waits for `ms`, but counts only the time in which the window is shown. A tour that went on in the hidden window would
+ * be over when the user returns, or would have failed, because the pointer isn't drawn there. Rejects with the signal's
+ * reason as soon as the signal aborts.
  */
 export function waitWhileShown(ms: number, signal: AbortSignal) {
   return new Promise<void>((resolve, reject) => {

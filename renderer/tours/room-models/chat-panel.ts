@@ -12,7 +12,7 @@ export function chatPanel(
 ): DemoMembers<'ChatPanel'> {
   const { direct, club, room } = conversations
 
-  // The room's messages belong to the scope, which takes back what a step has sent.
+  // The room's messages are in `state` instead, because the scope resets them for each step.
   const own = {
     [direct.id]: shallowRef(teachingMessages('direct')),
     [club.id]: shallowRef(teachingMessages('club')),

@@ -11,7 +11,7 @@ import { themeToggle } from './theme-toggle'
 import { voiceBar } from './voice-bar'
 import { voiceSettings } from './voice-settings'
 
-/** The views of a room and of what stands around it. Both tours show them on these models. */
+/** The demo models for the view of a room and the views around it. Both tours use them. */
 export const roomLayers: Partial<Record<TeachingView, TourLayer>> = {
   RoomView: roomView,
   ProfileView: profileView,

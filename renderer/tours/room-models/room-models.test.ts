@@ -10,7 +10,7 @@ import type { TourScope } from '../scope/world'
 let scope: TourScope
 beforeEach(() => void (scope = createTeachingScope()))
 
-/** As the view reads it, which takes it for its live one. */
+/** Returns the demo model as the view reads it, with unwrapped refs. */
 const model = <Live extends object>(view: TeachingView, props = {}) =>
   proxyRefs(scope.model(view, { props })) as ShallowUnwrapRef<Live>
 const openChat = (conversationId: number) =>

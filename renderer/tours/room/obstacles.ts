@@ -4,7 +4,7 @@ import { boxesAround } from '../coach/spotlight'
 import { roomTourSteps } from './steps'
 import type { RoomTargets } from './targets'
 
-/** What the step's script is about to open: the card is placed before that. */
+/** The area of the menu, panel or dialog that a step's script will open. The card is placed before it opens. */
 const openings: Partial<Record<RoomOnboardingStep, (targets: RoomTargets) => Rect | undefined>> = {
   invite() {
     const width = Math.min(420, innerWidth - 40)
@@ -45,7 +45,7 @@ function menuBelow(anchor?: HTMLElement | null) {
   return box && placeRect(box, { width: Math.max(176, box.width), height: 190 }, viewport())
 }
 
-/** What the coach's card keeps clear of; nothing when the step's main element isn't there. */
+/** Returns the areas that the coach's card avoids, or undefined if the step's main element isn't there. */
 export function roomTourObstacles(step: RoomOnboardingStep, targets: RoomTargets): Rect[] | undefined {
   const { highlights } = roomTourSteps[step]
   const main = { microphone: 'mic-button', teams: 'self-member' }[step as string] ?? highlights[0]!

@@ -19,7 +19,7 @@ export function useRoomTourPlayer() {
   function closeMenus() {
     for (const name of MENUS) {
       const button = targets.button(name)
-      // Unlike the pointer's, this click leaves the focus in the card.
+      // A click by the pointer would also focus the button. This click leaves the focus in the card.
       if (button?.ariaExpanded === 'true')
         dispatchTourEvent(button, new MouseEvent('click', { bubbles: true, cancelable: true }))
     }

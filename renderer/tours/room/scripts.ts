@@ -45,7 +45,7 @@ export function roomTourScripts(
       await tap(() => button('member-volume'), '调节这位队友的音量')
       const slider = () =>
         all('member-volume-panel')[0]?.querySelector<HTMLInputElement>('input[type="range"]')
-      // The pointer sits on the slider's thumb, and goes with it.
+      // The pointer is on the slider's thumb, and moves with it.
       await move(slider, '只调节自己听到的音量', () => Number(slider()?.value || 100) / 200)
       cursor.pressed = true
       for (let volume = 98; volume >= 60; volume -= 2) {

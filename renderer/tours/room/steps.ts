@@ -5,7 +5,7 @@ interface StepText {
   description: string
   /** Names of the elements to light up. */
   highlights: string[]
-  /** Names of those that may hold the focus while the step is shown. */
+  /** Names of the elements that may have the focus during the step. */
   interactive?: string[]
 }
 

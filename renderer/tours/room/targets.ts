@@ -3,7 +3,7 @@ import { controlOf, optionOf } from '../controls'
 
 export type RoomTargets = ReturnType<typeof findRoomTargets>
 
-/** The elements of one scene by the names that its views give them; each call looks anew. */
+/** Finds the elements of one scene by the names that its views give them. Each call searches again. */
 export function findRoomTargets(scopeId: string) {
   const all = (...names: string[]) => findTeachingElements(names, scopeId)
   const button = (name: string) => controlOf(all(name).at(-1))
@@ -11,7 +11,7 @@ export function findRoomTargets(scopeId: string) {
   return { all, button, option }
 }
 
-/** The lists that these elements, or what lies in them, have opened elsewhere in the document. */
+/** Returns the lists that these elements, or elements inside them, have opened elsewhere in the document. */
 export const openedLists = (elements: HTMLElement[]): HTMLElement[] =>
   elements
     .flatMap((element) => [element, ...element.querySelectorAll('[aria-controls]')])

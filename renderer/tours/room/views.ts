@@ -6,8 +6,8 @@ export let RoomView: Component
 export let ProfileView: Component
 
 /**
- * Before the tour starts: the coach places its card once for each step, by what it finds then. Not awaited while this
- * module loads, which would make the bundler cut the client's first script into eighty.
+ * Called before the tour starts, because the coach places its card only once for each step, by the elements that exist
+ * then. This isn't a top-level `await`: the bundler would then split the client's first script into eighty files.
  */
 export async function loadRoomTourViews(): Promise<void> {
   const [room, profile] = await Promise.all([loadRoomView(), loadProfileView()])

@@ -39,7 +39,7 @@ test('two models of one view keep their own fields', () => {
 })
 
 test.each([
-  // The step; whether the microphone is on, its mode, the team's voice channel.
+  // Each row holds the step, whether the microphone is on, its mode, and the name of the voice channel.
   ['welcome', false, 'off', '公共语音'],
   ['volume', true, 'off', '公共语音'],
   ['activation', true, 'off', 'A队'],

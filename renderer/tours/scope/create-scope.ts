@@ -45,7 +45,7 @@ function createWorld(role: Ref<TourRole>, guarded: TourWorld['guarded']): TourWo
   return { ...world, voice: createTourVoice(world) }
 }
 
-/** A small world of its own, in which the real views run while a tour plays over them. */
+/** Creates the demo data and actions with which the real views run during a tour. */
 export function createTeachingScope(initialRole: TourRole = 'member'): TourScope {
   const active = ref(true)
   const role = ref(initialRole)

@@ -1,7 +1,7 @@
 import type { Ref } from 'vue'
 import type { TourWorld } from './world'
 
-/** An operation that tours don't offer. */
+/** Stands in for an operation that tours don't offer. */
 export function refused(): never {
   throw new Error('教学场景未开放此操作')
 }

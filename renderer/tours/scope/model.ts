@@ -5,7 +5,7 @@ import { GAME_NAME } from '../demo/game'
 import { demoName } from '../demo/people'
 import type { TourWorld } from './world'
 
-/** Every field at its default, in a value of this model's own, and every action as one that says it isn't offered. */
+/** Returns a model with a copy of each field's default. Its actions throw an error that says they aren't offered. */
 export function blankModel(view: TeachingView): Record<string, unknown> {
   const schema: TeachingModelSchema | undefined = teachingModelSchemas[view]
   if (!schema) throw new Error(`教学未提供界面模型 ${view}`)
@@ -18,13 +18,13 @@ export function blankModel(view: TeachingView): Record<string, unknown> {
   return model
 }
 
-/** What every model has. */
+/** The members that every model has. */
 export const sharedMembers = (world: TourWorld): Record<string, unknown> => ({
   // A ref, as in the live models: scripts of views read its `value`.
   session: ref(world.session),
   activeRoom: world.activeRoom,
   room: world.room,
-  // Templates read members of members, where only a reactive record opens a ref.
+  // Templates also read refs inside these objects. Vue only unwraps them if the object is `reactive`.
   voice: reactive(world.voice),
   roomTeams: reactive(world.roomTeams),
   displayName: demoName,
@@ -35,11 +35,11 @@ export const sharedMembers = (world: TourWorld): Record<string, unknown> => ({
   points: (value?: number | null) => String(value ?? 0),
 })
 
-/** A view that reads a name which its tour doesn't know fails there and then, not at some later `undefined`. */
+/** Throws as soon as a view reads a name that the tour doesn't know. An `undefined` would only cause an error later. */
 export const guardReads = (view: TeachingView, model: Record<string, unknown>): Record<string, unknown> =>
   new Proxy(model, {
     get(members, name, receiver) {
-      // Symbols and such names are the framework's own questions.
+      // Vue itself reads symbols and names that begin with `__`.
       const isAsked = typeof name === 'string' && !name.startsWith('__')
       if (isAsked && !(name in members)) throw new Error(`教学模型缺少字段 ${view}.${name}`)
       return Reflect.get(members, name, receiver)

@@ -5,7 +5,7 @@ import type { TourWorld } from './world'
 const micOffSteps = ['welcome', 'launch', 'invite', 'chat', 'microphone', 'done']
 const teamedSteps = ['activation', 'key']
 
-/** Whatever the user or a script did in one step of the room tour, the next starts from its own state. */
+/** Returns a function that sets the state from which a step of the room tour starts, whatever happened before. */
 export function createPrepare(world: TourWorld) {
   const { state, roomTeams } = world
   return world.guarded((step: string) => {
@@ -20,7 +20,7 @@ export function createPrepare(world: TourWorld) {
   })
 }
 
-/** What stands open or waits for the user. */
+/** Closes everything that is open or waits for the user. */
 export function closeAll({ state, testing }: TourWorld): void {
   for (const flag of [state.recording, state.pressed, state.inviting, state.chatOpen, testing])
     flag.value = false

@@ -16,7 +16,7 @@ export interface TourState {
   mic: Ref<boolean>
   mode: Ref<GateMode>
   talkKey: Ref<VoiceKeyCode>
-  /** The talk-key recorder waits for a key. */
+  /** Whether the recorder for the talk key is waiting for a key. */
   recording: Ref<boolean>
   pressed: Ref<boolean>
   gameLaunching: Ref<boolean>
@@ -27,7 +27,7 @@ export interface TourState {
   messages: ShallowRef<ChatMessage[]>
 }
 
-/** What views use of the voice store, on demo state. */
+/** The part of the voice store that views use, with demo state. */
 export interface TourVoice {
   roomId: Ref<number>
   status: Ref<'connected'>
@@ -51,7 +51,7 @@ export interface TourVoice {
   notify(...details: unknown[]): never
 }
 
-/** What views use of the room-teams store. */
+/** The part of the room-teams store that views use, with demo state. */
 export interface TourTeams {
   teams: ComputedRef<RoomTeamsSnapshot['teams']>
   snapshot: ShallowRef<RoomTeamsSnapshot>
@@ -61,17 +61,17 @@ export interface TourTeams {
   change(userId: number, teamId?: number): void
 }
 
-/** The part of the tour through the whole client. */
+/** The part of the scope that only the tour of the whole client needs. */
 export interface SoftwareTeaching {
   router: ShallowRef<Router | null>
   hasEvents: Ref<boolean>
   models(view: TeachingView, props: TeachingContext['props']): Record<string, unknown>
   club(clubId: number): Club | undefined
-  /** Back to the first filters, period and club; at every step. */
+  /** Called at every step. Goes back to the first filters, period and club. */
   reset(): void
 }
 
-/** What a tour's scene, its scripts and its coach have of the scope; views know only `TeachingScope`. */
+/** The scope as a tour's scene, scripts and coach know it. Views know only `TeachingScope`. */
 export interface TourScope extends TeachingScope {
   active: Readonly<Ref<boolean>>
   software: SoftwareTeaching
@@ -83,13 +83,13 @@ export interface TourScope extends TeachingScope {
   voice: TourVoice
   teams: ShallowRef<RoomTeamsSnapshot>
   state: TourState
-  /** The demo state that a step of the room tour starts from. */
+  /** Sets the demo state from which a step of the room tour starts. */
   prepare(step: string): void
   pressKey(down: boolean): void
   dispose(): void
 }
 
-/** What the layers that fill a view's model are made from; belongs to one scope. */
+/** The demo data and actions of one scope, from which each `TourLayer` fills the model of its view. */
 export interface TourWorld extends Pick<TourScope, 'presentation' | 'room' | 'voice' | 'state'> {
   /** The demo user's account record, reactive. */
   session: CurrentUser
@@ -103,14 +103,14 @@ export interface TourWorld extends Pick<TourScope, 'presentation' | 'room' | 'vo
   testing: Ref<boolean>
   inputVolume: Ref<number>
   outputVolume: Ref<number>
-  /** Runs only while the scope is active; afterwards does nothing. */
+  /** Wraps a function so that it does nothing after the scope has ended. */
   guarded<Args extends unknown[], Result>(
     run: (...args: Args) => Result,
   ): (...args: Args) => Result | undefined
 }
 
-/** What a tour lays over a view's schema. A name that the view doesn't read doesn't compile. */
+/** The members that a tour sets in a view's model. The compiler refuses names that the view doesn't read. */
 export type DemoMembers<View extends TeachingView> = Partial<Record<ModelMember<View>, unknown>>
 
-/** Fills the model of one view; whatever it doesn't name keeps the default of the view's schema. */
+/** Returns a tour's members for the model of one view. All others keep the defaults of the view's schema. */
 export type TourLayer = (world: TourWorld, context: TeachingContext) => Record<string, unknown>

@@ -14,7 +14,7 @@ export const lobbyView = ({ keyword, lobbyGame, games, rooms }: SoftwareDemo): D
   hidePassword: ref(false),
   tagOptions: ref([]),
   filterTags: ref([]),
-  // Both rooms play the one game that there is.
+  // There is no filter by game, because both rooms play the only game.
   filtered: computed(() =>
     rooms.filter(({ title, code }) => title.includes(keyword.value) || code.includes(keyword.value)),
   ),

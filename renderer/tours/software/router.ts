@@ -10,7 +10,7 @@ const page = (path: string, component: () => Promise<RouteComponent>, name = pat
 })
 const nothing = { render: () => null }
 
-/** The real pages under their own addresses, while the window's address stays as it is. */
+/** Creates a router with the real pages and their usual paths. The window's own address doesn't change. */
 export const createDemoRouter = () =>
   createRouter({
     history: createMemoryHistory(),

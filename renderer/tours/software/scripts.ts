@@ -12,7 +12,7 @@ const headings = {
   关于: '需要帮助时从这里进入',
 }
 
-/** What the pointer does in each step between the first and the last. `heading` is the one that it points at. */
+/** What the pointer does in each step between the first and the last. Scripts write to `heading` where it points. */
 export function softwareTourScripts(
   { first, button, withText, option }: SceneTargets,
   heading: Ref<string>,
@@ -68,7 +68,7 @@ export function softwareTourScripts(
       for (const [text, label] of Object.entries(headings)) {
         heading.value = text
         const title = () => withText('.page-backdrop--profile h2', text)
-        // With what stands below it.
+        // Shows the whole card, not only its heading.
         title()?.closest('.card')?.scrollIntoView({ block: 'nearest', behavior: 'instant' })
         await move(title, label)
       }

@@ -17,7 +17,7 @@ export function useSoftwareTour({ id, active, software, state, presentation }: T
   const steps = softwareTourSteps.filter((step) => step.id !== 'events' || software.hasEvents.value)
   const index = ref(0)
   const step = computed(() => steps[index.value]!)
-  /** Every step draws its page anew; set together with the route, or it would be drawn twice. */
+  /** Changes with each step, so that the page is created again. Set with the route, or it would be created twice. */
   const pageKey = ref('')
   router.afterEach(({ path }) => void (pageKey.value = `${step.value.id} ${path}`))
 
@@ -30,7 +30,7 @@ export function useSoftwareTour({ id, active, software, state, presentation }: T
       state.chatOpen.value = ['social', 'people'].includes(name)
       presentation.profileCard.value = name === 'people'
       software.reset()
-      // A page that can't be loaded leaves the coach, with the way on and the way out.
+      // If a page can't be loaded, the coach stays, so that the user can go on or leave.
       opening = router.replace(path).catch((error: unknown) => console.error('[tours] 页面未能打开', error))
     },
     { immediate: true },
@@ -41,7 +41,7 @@ export function useSoftwareTour({ id, active, software, state, presentation }: T
     index.value = Math.max(0, Math.min(index.value + by, steps.length - 1))
   }
 
-  /** Once the step's page is there. The coach doesn't wait for it: without one, presses would reach the page. */
+  /** Plays the step as soon as its page is open. The coach is there before, so that presses don't reach the page. */
   async function play() {
     const own = opening
     await own

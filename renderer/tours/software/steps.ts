@@ -1,10 +1,10 @@
 export interface SoftwareTourStep {
   id: string
-  /** Where the demo window stands when the step begins. */
+  /** The page that the demo window shows when the step begins. */
   path: string
   title: string
   description: string
-  /** Selectors of what is lit up. */
+  /** Selectors of the elements to light up. */
   targets: string[]
 }
 
@@ -51,7 +51,7 @@ export const softwareTourSteps: SoftwareTourStep[] = [
     path: '/leaderboard',
     title: '看看自己的排名',
     description: '切换本月和累计榜，也可以按游戏筛选。在「我的名次」中查看自己的位置；本月榜每个月重新开始。',
-    // Messages in the chat have the same name.
+    // Messages in the chat have the class `mine`, too, so `.page` is needed.
     targets: ['.filters', '.page .mine'],
   },
   {

@@ -2,7 +2,7 @@ import { controlOf, optionOf } from '../controls'
 
 export type SceneTargets = ReturnType<typeof findSceneTargets>
 
-/** What is shown within one scene: its window, its social layer, and the menus and dialogs that these have opened. */
+/** Finds visible elements of one scene: its window, its social layer, and the menus and dialogs opened from there. */
 export function findSceneTargets(scopeId: string) {
   const all = (selector: string): HTMLElement[] =>
     [...document.querySelectorAll<HTMLElement>(selector)].filter(

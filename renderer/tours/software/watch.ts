@@ -1,9 +1,9 @@
 import { offerWhenQuiet, softwareOnboarding, startSoftwareOnboarding } from '../../teaching'
 
-/** The window must stand still for this long before the tour covers it. */
+/** The page must not change for this long before the tour opens over it. */
 const QUIET_MS = 1_500
 
-/** Opens the tour for a user who hasn't met it, once it may. Ends with the caller's scope. */
+/** Opens the tour for a user who hasn't seen it, as soon as `mayStart` allows it. Ends with the caller's scope. */
 export function watchSoftwareOnboarding(
   userId: () => number | undefined,
   mayStart: () => boolean,

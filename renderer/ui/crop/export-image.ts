@@ -2,7 +2,7 @@ import type { CropSelection, Size } from './geometry'
 
 const MAX_SIDE = 4096
 const QUALITY = 0.92
-/** What rounding may add to an edge. */
+/** Rounding errors can put an edge this many pixels outside the picture. */
 const SLACK = 0.001
 
 function liesInside({ x, y, width, height }: CropSelection, picture: Size): boolean {
@@ -15,7 +15,7 @@ function liesInside({ x, y, width, height }: CropSelection, picture: Size): bool
   )
 }
 
-/** A region that starts between two pixels is resampled, which blurs the text in a screenshot. */
+/** Rounds the selection to whole pixels. Otherwise the picture is resampled, which blurs the text in a screenshot. */
 function onWholePixels(selection: CropSelection, picture: Size): CropSelection {
   const width = Math.max(1, Math.round(selection.width))
   const height = Math.max(1, Math.round(selection.height))
@@ -27,7 +27,7 @@ function onWholePixels(selection: CropSelection, picture: Size): CropSelection {
   }
 }
 
-/** Sizes the canvas and fills it with the selected region; false when it can't be drawn on. */
+/** Sizes the canvas and draws the selected region on it. Returns false if the canvas can't be drawn on. */
 export function drawSelection(
   canvas: HTMLCanvasElement,
   image: HTMLImageElement,
@@ -46,7 +46,7 @@ export function drawSelection(
 const croppedFileName = (name: string, extension: string): string =>
   `${name.replace(/\.[^.]*$/, '') || 'image'}-cropped.${extension}`
 
-/** A JPEG stays one; everything else becomes a still PNG, which keeps transparency. Never enlarges. */
+/** Returns the selection as a JPEG if the source is one, else as a still PNG with transparency. Never enlarges. */
 export async function exportCroppedImage(
   image: HTMLImageElement,
   selection: CropSelection,

@@ -16,11 +16,11 @@ const MIN_SIDE = 24
 const clamp = (value: number, low: number, high: number) => Math.max(low, Math.min(value, high))
 const fitSide = (wanted: number, room: number) => clamp(wanted, Math.min(MIN_SIDE, room), room)
 
-/** The largest centred rectangle of the ratio; the whole picture without one. */
+/** Returns the largest centred rectangle with the ratio `aspect`, or the whole picture if there is no ratio. */
 export function initialCropSelection(picture: Size, aspect?: number): CropSelection {
   if (!aspect) return { x: 0, y: 0, width: picture.width, height: picture.height }
   const width = Math.min(picture.width, picture.height * aspect)
-  // The division can come out a hair too large, which would put `y` below 0 and have the export refuse it.
+  // Rounding can make the quotient slightly too large. `y` would then be below 0, and the export would refuse it.
   const height = Math.min(picture.height, width / aspect)
   return { x: (picture.width - width) / 2, y: (picture.height - height) / 2, width, height }
 }

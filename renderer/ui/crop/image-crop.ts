@@ -4,7 +4,7 @@ import DialogLayer from '../DialogLayer.vue'
 import ImageCropDialog from './ImageCropDialog.vue'
 import { checkCropFile, type ImageCropOptions } from './purposes'
 
-/** The step between choosing a picture and uploading it. Its dialog goes with the calling component. */
+/** Lets the user crop a picture before it is uploaded. The dialog is closed when the calling component is unmounted. */
 export function useImageCrop() {
   const id = `image-crop-${useId()}`
   const owner = getCurrentInstance()!
@@ -14,11 +14,11 @@ export function useImageCrop() {
 
   const cancel = () => settleOpen?.(null)
 
-  /** The cropped file, or null when cancelled. Throws at once for a file that the purpose doesn't take. */
+  /** Resolves with the cropped file, or null if cancelled. Throws at once if the purpose doesn't allow the file. */
   function crop(file: File, options: ImageCropOptions): Promise<File | null> {
     checkCropFile(file, options)
     cancel()
-    // A caller that was waiting for something may be gone by now, and nothing would close its dialog.
+    // A caller that has waited before this call may be unmounted by now, and nothing would close its dialog.
     if (owner.isUnmounted) return Promise.resolve(null)
 
     return new Promise((resolve) => {
@@ -34,13 +34,13 @@ export function useImageCrop() {
       settleOpen = settle
       cropping.value = true
 
-      // The dialog stands outside the caller's tree, yet must step back together with the caller's other dialogs.
+      // The dialog is outside the caller's component tree, but must be hidden together with the caller's other dialogs.
       const root = h(() =>
         h(DialogLayer, { held: layer.value }, () =>
           h(ImageCropDialog, { id, file, options, onConfirm: settle, onCancel: () => settle(null) }),
         ),
       )
-      // A new root counts its element ids from 0 again: without a prefix of its own they would repeat the page's.
+      // `useId` counts from 0 again in a new root. Without its own prefix, its ids would repeat those of the page.
       root.appContext = {
         ...owner.appContext,
         config: { ...owner.appContext.config, idPrefix: `${id}-part` },

@@ -1,15 +1,15 @@
 const MIB = 1024 * 1024
 
 interface CropRules {
-  /** What the editor's title calls the picture. */
+  /** The picture's name in the title of the dialog. */
   label: string
-  /** Width to height; without it the crop is free. */
+  /** Width divided by height. Without it, the user may choose any ratio. */
   aspect?: number
-  /** A ratio that a button offers. */
+  /** A ratio that the user can choose by a button. */
   previewAspect?: number
-  /** The user may lock and unlock the ratio. */
+  /** Whether the user may lock and unlock the ratio. */
   adjustableAspect?: boolean
-  /** Holds for the chosen file and again for the result. */
+  /** The limit for the chosen file, and also for the cropped one. */
   maxBytes: number
 }
 
@@ -34,7 +34,7 @@ const imageCropPurposes: Record<ImageCropPurpose, CropRules> = purposes
 
 export interface ImageCropOptions {
   purpose: ImageCropPurpose
-  /** In place of the purpose's own ratio; 0 frees the crop. */
+  /** Replaces the ratio of the purpose. 0 allows any ratio. */
   aspect?: number | null
 }
 
@@ -51,7 +51,7 @@ function acceptedTypes(purpose: ImageCropPurpose): string[] {
   return ['image/png', 'image/jpeg', 'image/gif', 'image/webp', 'image/avif']
 }
 
-/** Throws what the user is told about a file that the purpose doesn't take. */
+/** Throws an error with a message for the user if the purpose doesn't allow the file. */
 export function checkCropFile(file: File, { purpose }: ImageCropOptions): void {
   const { maxBytes } = imageCropPurposes[purpose]
   if (!acceptedTypes(purpose).includes(file.type)) throw new Error('请选择支持的图片格式')

@@ -1,6 +1,6 @@
 import { onScopeDispose, readonly, ref } from 'vue'
 
-/** Whole seconds until a moment, a started one counting in full; 0 when none is waited for. */
+/** Counts down in whole seconds, rounded up. `seconds` is 0 while no countdown runs. */
 export function useCountdown(onEnd = () => {}) {
   const seconds = ref(0)
   let until = 0
@@ -11,7 +11,7 @@ export function useCountdown(onEnd = () => {}) {
     seconds.value = 0
   }
 
-  /** By the clock: a machine that slept has missed the ticks, not the time. */
+  /** Reads the clock instead of counting ticks, because there are no ticks while the machine sleeps. */
   function tick() {
     seconds.value = Math.max(0, Math.ceil((until - Date.now()) / 1000))
     if (seconds.value > 0) return

@@ -1,8 +1,8 @@
 import type { Directive } from 'vue'
 
 /**
- * Puts the focus into the control marked `autofocus` whenever its part of the page appears; the browser does that
- * only for a page or a dialog that opens. Who moves along the tabs by keyboard stays there.
+ * Focuses the control marked `autofocus` whenever its part of the page appears. The browser does this only when a page
+ * or a dialog opens. If the user is moving along tabs by keyboard, the focus stays on the tab.
  */
 export const focusFirst: Directive<HTMLElement> = {
   mounted(element) {
