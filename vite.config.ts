@@ -7,13 +7,13 @@ import { defineConfig, type Plugin } from 'vite'
 const pages = path.join(import.meta.dirname, 'renderer')
 
 /**
- * The first script imports the `index.ts` of these folders, and takes from it only what it uses: without this rule,
- * everything else that they export would come along, although only lazy views need it. So no module here, and no
- * component, may do anything by being imported; the rule would drop it.
+ * The first script uses only a part of what the `index.ts` of these folders exports. Without this rule, it would also
+ * contain everything else, which only lazy views need. Modules whose exports aren't used are left out, so no component
+ * and no module in these folders may do anything just by being imported.
  */
 const unusedIsLeftOut = /\.vue$|\/renderer\/(ui|people|voice|seat|membership|rooms\/gate)\//
 
-/** The main window waits for the platform's first answer: the connection is made while its script still loads. */
+/** Connects to the platform while the main window's script is still loading: the window waits for the first answer. */
 const preconnect: Plugin = {
   name: 'vostrala:preconnect',
   apply: 'build',
@@ -33,7 +33,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     sourcemap: true,
-    // The media client is one piece of this size, and loads only in a room.
+    // The media client is a single chunk of about this size. It is loaded only in a room.
     chunkSizeWarningLimit: 700,
     modulePreload: { polyfill: false },
     rolldownOptions: {

@@ -4,7 +4,7 @@ import { defineConfig } from 'vitest/config'
 
 const electron = path.join(import.meta.dirname, 'dev/shell/electron.ts')
 
-// Limits only end what hangs: a busy machine takes seconds for what a test loads on demand.
+// These limits are only for tests that hang. A busy machine may need seconds to load what a test loads on demand.
 const patience = {
   testTimeout: 20_000,
   hookTimeout: 20_000,
@@ -41,7 +41,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
-          // Each starts a browser of its own and needs two cores; they come last and have the machine to themselves.
+          // Each of these tests starts its own browser and needs two cores. They run last, when no others are running.
           maxWorkers: '50%',
           sequence: { groupOrder: 1 },
         },

@@ -13,14 +13,14 @@ const RATE = 44_100
 interface Tune {
   /** When each note is struck, in seconds, and its pitch in hertz. */
   notes: [at: number, pitch: number][]
-  /** How long a note rings. */
+  /** How long a note sounds, in seconds. */
   ring: number
-  /** How much of the overtones is heard: more cuts through a game. */
+  /** The loudness of the overtones. With more of them, the sound is easier to hear during a game. */
   bite: number
   loudness: number
 }
 
-/** A soft reminder, a firmer one that repeats itself, and one that doesn't let go until it is heard. */
+/** A soft reminder, a firmer one that repeats its notes, and an urgent alarm. */
 const tunes: Record<string, Tune> = {
   warning_10_vip: {
     notes: [
@@ -55,7 +55,7 @@ const tunes: Record<string, Tune> = {
   },
 }
 
-/** A struck bar of metal, this many seconds after the stroke: its overtones fade first. */
+/** Returns the sound of a metal bar, `time` seconds after it was struck. Its overtones fade first. */
 function bar(pitch: number, time: number, { ring, bite }: Tune): number {
   if (time < 0 || time > ring) return 0
   const attack = Math.min(1, time / 0.004)
@@ -70,7 +70,7 @@ for (const [name, tune] of Object.entries(tunes)) {
   const seconds = Math.max(...tune.notes.map(([at]) => at)) + tune.ring
   const sound = wav(RATE, seconds, (time) => {
     const sum = tune.notes.reduce((total, [at, pitch]) => total + bar(pitch, time - at, tune), 0)
-    // Rounds off the peaks where notes meet.
+    // Where notes overlap, their sum may be too loud. `tanh` rounds these peaks off.
     return Math.tanh(tune.loudness * sum)
   })
   const file = path.join(root, 'renderer/clubs/alarm', `${name}.mp3`)

@@ -12,9 +12,9 @@ import { root } from './root'
 const drawings = path.join(root, 'build/avatars')
 const pictures = path.join(root, 'packages/api/avatars')
 
-/** Runs in the page: it can use nothing from outside this function. */
+/** Runs in the page, so it can't use anything from outside this function. */
 async function toWebp(svg: string) {
-  // The largest avatar is 96 px, on a screen of twice the density.
+  // The largest avatar is 96 px wide, and a screen of double density shows twice as many pixels.
   const side = 192
   const image = new Image()
   image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`

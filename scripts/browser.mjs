@@ -11,7 +11,7 @@ const KNOWN = [
 ]
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
-/** The Chromium that stands in for the desktop shell's windows, or null. */
+/** Returns the path of the Chromium that shows the client's windows in place of the desktop shell, or null. */
 export function findBrowser(env = process.env) {
   if (env.CHROMIUM_PATH) return existsSync(env.CHROMIUM_PATH) ? env.CHROMIUM_PATH : null
   for (const file of KNOWN) if (existsSync(file)) return file

@@ -24,12 +24,12 @@ function filesOf(place: string): string[] {
     .sort()
 }
 
-/** All that a build is made of, beside the packages. */
+/** Returns all files from which the client is built, except the installed packages. */
 export const sourceFiles = () => sources.flatMap(filesOf)
 
 /**
- * One value for these files. By content, in a twentieth of a second: file times say nothing of a file
- * that is gone, nor of one that was copied here with its old time.
+ * Returns one hash of the contents of these files, within a twentieth of a second. File times wouldn't show that a file
+ * was deleted, or that a file was copied here with its old time.
  */
 export function readSources() {
   const hash = createHash('sha256')
@@ -40,7 +40,7 @@ export function readSources() {
   return hash.digest('hex')
 }
 
-/** Whether out/ holds what the sources say now. */
+/** Whether `out/` contains a build of the present sources. */
 export const isBuilt = () => existsSync(stamp) && readFileSync(stamp, 'utf8') === readSources()
 
 export const noteBuild = (built: string) => writeFileSync(stamp, built)

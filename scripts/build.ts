@@ -19,7 +19,7 @@ const bridgeNames = ['main-window', 'notification-card', 'notification-view', 'v
 
 const target = path.join(root, 'out')
 
-/** Sources that came without their history have no revision. */
+/** `revision` is empty if the sources aren't in a Git repository. */
 function buildInfo(): BuildInfo {
   const git = (...args: string[]) =>
     spawnSync('git', args, { cwd: root, encoding: 'utf8' }).stdout?.trim() ?? ''
@@ -35,7 +35,7 @@ function mainBundle(folder: string): Bundle {
     input: {
       input: { main: path.join(root, 'main/app/main.ts') },
       platform: 'node',
-      // The second one's tables are large and load only where a machine needs them.
+      // `iconv-lite` isn't bundled, because its tables are large and only some machines load them.
       external: ['electron', 'iconv-lite'],
       plugins: [debugIdPlugin()],
       transform: { define: { 'import.meta.env.BUILD_INFO': JSON.stringify(buildInfo()) } },
@@ -44,7 +44,7 @@ function mainBundle(folder: string): Bundle {
   }
 }
 
-/** One self-contained CommonJS file each: a sandboxed page may require nothing but the shell's module. */
+/** Each bridge script is a single CommonJS file, because a sandboxed page can only require the shell's module. */
 function bridgeBundle(name: (typeof bridgeNames)[number], folder: string): Bundle {
   return {
     input: {
@@ -60,7 +60,7 @@ function bundles(folder = target): Bundle[] {
   return [mainBundle(folder), ...bridgeNames.map((name) => bridgeBundle(name, folder))]
 }
 
-/** Several test runs may want a build at the same time: one process builds, the others wait. */
+/** Runs `work` in one process at a time. Several test runs may want a build at the same time, and the others wait. */
 async function alone(work: () => Promise<void>) {
   const folder = path.join(root, '.dev/build')
   const claim = () => takeLock(folder, { args: [], directory: root, data: null }, () => {})
@@ -72,11 +72,11 @@ async function alone(work: () => Promise<void>) {
   await work().finally(release)
 }
 
-/** Builds beside and moves in at the end: who starts the client meanwhile finds a whole build, the old or the new one. */
+/** Builds in another folder and moves the result to `out/` at the end. Until then, clients start with the old build. */
 async function build() {
   const built = readSources()
   const fresh = path.join(root, '.dev/fresh-build')
-  // A build that failed may have left something.
+  // A failed build may have left files in this folder.
   await rm(fresh, { recursive: true, force: true })
   await buildInto(fresh)
   await moveIn(fresh)
@@ -85,7 +85,7 @@ async function build() {
 }
 
 async function buildInto(folder: string) {
-  // It moves up by one folder, and debuggers look for the sources from where it lies then.
+  // The build is later moved up by one folder. The paths in the source maps must be right for that place.
   const sourcemapPathTransform = (source: string) => source.replace(/^\.\.\//, '')
   await Promise.all([
     ...bundles(folder).map(async ({ input, output }) => {
@@ -117,7 +117,7 @@ async function moveIn(fresh: string) {
 
 export const buildAll = () => alone(build)
 
-/** Leaves a build of the present sources as it is, also one that another process has just made. */
+/** Builds the client if its sources have changed. Another process may have done this while this one was waiting. */
 export async function buildChanges() {
   if (isBuilt()) return
   await alone(async () => {
@@ -131,7 +131,7 @@ export async function buildChanges() {
 export function watchShellSide(onBuilt: () => void) {
   const watcher = watch(bundles().map(({ input, output }) => ({ ...input, output })))
   watcher.on('event', (event) => {
-    // From here on the main process in out/ may be newer than its pages.
+    // From now on, the main process in `out/` may be newer than the pages, so `out/` is no complete build.
     if (event.code === 'START') forgetBuild()
     if (event.code === 'END') onBuilt()
     if (event.code === 'ERROR') console.error(event.error)

@@ -20,14 +20,14 @@ async function keepClient(shell: Shell, file: string) {
   await browser.close()
 }
 
-/** Keeps what a failed test's clients show and have written, before the test's own hooks stop them. */
+/** Saves pictures and logs of a failed test's clients, before the test's own hooks stop these clients. */
 export default class extends TestRunner {
   async onTaskFinished({ file, name, result }: RunnerTestCase) {
     const test = name.replace(/[^\p{L}\p{N}]+/gu, '-').slice(0, 80)
     const folder = path.join(root, '.dev/failed', path.basename(file.name, '.test.ts'), test)
     await rm(folder, { recursive: true, force: true })
     if (result?.state !== 'fail') return
-    // Only now: what is imported above is not the same instance as in the test's file.
+    // An import at the top would load another instance of this module than the one that the test's file uses.
     const { running } = await import('../dev/shell/launch')
     if (running.size === 0) return
     await mkdir(folder, { recursive: true })

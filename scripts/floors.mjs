@@ -1,8 +1,8 @@
-// The linter's rule that keeps imports pointing down. Plain JavaScript, because the linter loads it as it is.
+// The linter's rule that a folder may only import from lower floors. Plain JavaScript, which the linter can load.
 import path from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-/** Each side from its roof to its ground, a line for each floor. */
+/** The floors of each side, from top to bottom. Folders in the same line are on the same floor. */
 const floors = {
   renderer: [
     ['app'],
@@ -28,7 +28,7 @@ const floors = {
 
 const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)))
 
-/** Where a path lies, or null outside both sides. `floor` counts down from the roof; -1 when the table lacks the folder. */
+/** Returns the place of a path, or null outside both sides. `floor` is 0 at the top, or -1 for an unlisted folder. */
 function placeOf(file) {
   const [side, folder] = path.relative(root, file).split(path.sep)
   if (!Object.hasOwn(floors, side)) return null

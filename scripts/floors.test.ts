@@ -19,7 +19,7 @@ const planted: [file: string, code: string, complaint: string | null][] = [
 
 let complaints: { filename: string; message: string }[]
 
-// The project's own linter and configuration, on a tree that holds nothing but these files.
+// Runs the project's own linter and configuration in a folder that contains only the files in `planted`.
 beforeAll(() => {
   const tree = mkdtempSync(path.join(os.tmpdir(), 'floors-'))
   for (const file of ['.oxlintrc.json', 'scripts/floors.mjs'])

@@ -4,11 +4,11 @@ import path from 'node:path'
 import { root } from './root'
 
 /**
- * Picks the glyphs the client draws out of the two icon sets, which hold thousands, into one small module.
- * Run it after a change of the tables: `npx tsx scripts/icons.ts && npx oxfmt renderer/ui/icon-glyphs.ts`.
+ * Copies the icons that the client uses into one small module. The two icon sets contain thousands. Run it after a
+ * change of the tables: `npx tsx scripts/icons.ts && npx oxfmt renderer/ui/icon-glyphs.ts`.
  */
 
-/** Icon names whose glyph in the outline set has another name; all of `sameName` keep theirs. */
+/** Icons that have another name in the outline set. The icons in `sameName` have the same name there. */
 const outline = {
   shield: 'shield-check',
   close: 'x',
@@ -84,12 +84,12 @@ function iconSet(name: string): IconSet {
 function glyph(set: IconSet, name: string) {
   const icon = set.icons[name] ?? set.icons[set.aliases?.[name]?.parent ?? '']
   if (!icon) throw new Error(`The icon set has no glyph "${name}"`)
-  // Two decimals look the same, and keep the page's first script small, which holds all icons.
+  // Two decimals look the same. They keep the page's first script small, which contains all icons.
   const body = icon.body.replaceAll(/(\.\d\d)\d+/g, '$1')
   return { body, width: icon.width ?? set.width ?? 16, height: icon.height ?? set.height ?? 16 }
 }
 
-/** The stroke is the drawing component's business, so that one number there thickens every line. */
+/** Removes the attributes of the stroke. The component that draws the icons sets one line width for all of them. */
 const bareShapes = (body: string) =>
   body
     .replaceAll(/ (?:fill="none"|stroke="currentColor"|stroke-(?:linecap|linejoin|width)="[^"]*")/g, '')

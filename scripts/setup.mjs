@@ -1,5 +1,5 @@
-// Brings a fresh machine to where the other scripts can run: packages, and a browser for the windows.
-// Plain JavaScript without imports from node_modules, because there may be none yet.
+// Prepares a new machine for the other scripts: installs the packages, and a browser for the client's windows. This is
+// plain JavaScript without imports from node_modules, because there may be none yet.
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
@@ -35,7 +35,7 @@ function packagesAreCurrent() {
 
 if (!packagesAreCurrent()) {
   console.log('[setup] installing packages')
-  // The shell's npm package fetches its binary only when asked; `npm start` asks.
+  // The npm package of the shell downloads its binary only on request. `npm start` does this.
   if (!run('npm', ['ci', '--ignore-scripts', '--loglevel=error'])) {
     fail('The packages could not be installed. Look at the lines above, then run: npm ci --ignore-scripts')
   }
@@ -43,7 +43,7 @@ if (!packagesAreCurrent()) {
 }
 
 const { findBrowser } = await import('./browser.mjs')
-// Other systems go on without one: `npm start` fetches the desktop shell, and what needs a browser says so.
+// Other systems can do without a browser: `npm start` downloads the desktop shell. Scripts that need a browser say so.
 if (!findBrowser() && existsSync('/etc/debian_version')) {
   if (process.getuid?.() !== 0) fail('Chromium is missing. Run: sudo apt-get install chromium')
   console.log('[setup] installing Chromium')

@@ -3,20 +3,20 @@ import path from 'node:path'
 import { root } from './root'
 import { wav } from './wav'
 
-/** Makes the three sounds of a team's comings and goings: `npx tsx scripts/team-sounds.ts`. */
+/** Makes the sounds for members who join, leave or change a team: `npx tsx scripts/team-sounds.ts`. */
 
 const RATE = 22_050
 const NOTE_SECONDS = 0.09
 const RING_SECONDS = 0.3
 
-/** Pitches in hertz: up for who comes, down for who goes, a leap for being moved. */
+/** The pitches in hertz. They rise when a member joins, fall when one leaves, and leap when one is moved. */
 const melodies = {
   team_member_joined: [587, 880],
   team_member_left: [698, 466],
   team_moved: [523, 784, 1047],
 }
 
-/** A soft bell, this many seconds after it was struck. */
+/** Returns the sound of a soft bell, `time` seconds after it was struck. */
 function bell(pitch: number, time: number): number {
   if (time < 0 || time > RING_SECONDS) return 0
   const envelope = Math.min(1, time / 0.006) * (1 - time / RING_SECONDS) ** 3

@@ -1,6 +1,6 @@
 const HEADER = 44
 
-/** A mono 16-bit WAV file of a sound that is given, from -1 to 1, for each moment in seconds. */
+/** Returns a mono 16-bit WAV file. `sampleAt` returns the sound, from -1 to 1, at a time in seconds. */
 export function wav(rate: number, seconds: number, sampleAt: (time: number) => number): Buffer {
   const count = Math.round(rate * seconds)
   const file = Buffer.alloc(HEADER + 2 * count)
@@ -8,7 +8,7 @@ export function wav(rate: number, seconds: number, sampleAt: (time: number) => n
   file.writeUInt32LE(file.length - 8, 4)
   file.write('WAVEfmt ', 8)
   file.writeUInt32LE(16, 16)
-  // Plain samples, one channel.
+  // Uncompressed samples, one channel.
   file.writeUInt16LE(1, 20)
   file.writeUInt16LE(1, 22)
   file.writeUInt32LE(rate, 24)

@@ -1,6 +1,6 @@
 import { localAvatarUrl } from './avatars'
 
-/** Where an avatar comes from: a preset's from the client's own files, any other from the server's address. */
+/** Returns where to load an avatar from: the client's own file for a preset, otherwise `address` itself. */
 export function avatarSource(address?: string | null): string {
   if (!address) return ''
   const [path] = address.split(/[?#]/, 1) as [string]

@@ -6,14 +6,14 @@ import type { HelpArticle, HelpSearchResult, SupportCategory } from './records/s
 type Json = Record<string, unknown>
 type Versioned = { version?: string }
 
-/** A catalogue costs one small reply while the version that the caller holds is still current. */
+/** The reply with a catalogue. Contains `items` only if they have changed since the caller's `version`. */
 export interface CatalogReply {
   changed?: unknown
   version?: unknown
   items?: unknown
 }
 
-/** The page and the main process each build it with an adapter of their own. */
+/** Used by the page and by the main process. Each passes its own function that sends the calls. */
 export function createContentApi(send: ApiAdapter) {
   const { get, post, put, patch, del } = endpoints(send)
   return {

@@ -1,29 +1,29 @@
-/** One request in concrete form. Whoever carries it out resolves with the reply's body. */
+/** One request to the server. An `ApiAdapter` sends it and resolves with the reply's body. */
 export interface ApiCall {
   method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
-  /** Below the API's base, with every parameter in its place. */
+  /** The path below the API's base address, with all parameters filled in. */
   path: string
   query?: object
   body?: unknown
   signal?: AbortSignal
-  /** The call counts as done whatever the reply holds. */
+  /** True if the caller needs no data from the reply. Otherwise an empty reply is an error. */
   noReply?: boolean
-  /** The server has work to do that takes it longer than a user would normally wait. */
+  /** True if the server may need minutes for the call, which then gets a longer time limit. */
   slow?: boolean
 }
 export type ApiAdapter = (call: ApiCall) => Promise<unknown>
 
-/** `empty-body`: without a body of the caller's an empty record goes out. */
+/** `empty-body` sends `{}` if the caller passes no body. The other traits set the field of this name in `ApiCall`. */
 type Trait = 'empty-body' | 'no-reply' | 'slow'
 
 function segment(value: unknown): string {
   const text = encodeURIComponent(String(value))
-  // A dot segment would be resolved away and the call would reach another endpoint.
+  // An empty segment, "." or ".." would change the path, and the call would reach another endpoint.
   if (text === '' || text === '.' || text === '..') throw new Error('接口地址超出 API 范围')
   return text
 }
 
-/** The query cache calls a query with a context that fits here. */
+/** The options of a GET. The query cache calls a query with a context object that also matches this type. */
 interface CallOptions {
   signal?: AbortSignal
 }
@@ -32,8 +32,8 @@ const isOptions = (value: unknown): value is CallOptions =>
   typeof value === 'object' && value !== null && 'signal' in value
 
 /**
- * What the endpoint tables are written with. An operation takes the path's parameters in order, then its query
- * (GET) or body (the others); every GET also takes options at the end.
+ * Returns the functions with which the tables of operations are written. An operation takes the parameters of its path
+ * in order, then its query (GET) or its body (other methods). Every GET also takes `CallOptions` at the end.
  */
 export function endpoints(send: ApiAdapter) {
   const operation =

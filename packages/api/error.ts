@@ -1,4 +1,4 @@
-/** The server's own form of a failure. */
+/** The body of an error reply from the server. */
 export interface ApiErrorEnvelope {
   error?: { code?: string; message?: string; fields?: Record<string, string> }
 }
@@ -12,19 +12,19 @@ function retryTime(header: string | null, now: number): number {
   return Number.isFinite(at) ? Math.min(Math.max(at, now), now + DAY) : 0
 }
 
-/** A gateway answers in the server's place, and has no words for the user. */
+/** Texts for errors from a gateway. It replies when the server can't, and sends no message for the user. */
 const gatewayTexts: Record<number, string> = {
   502: '服务端暂时无法访问，请稍后重试',
   503: '服务端暂时无法访问，请稍后重试',
   504: '服务端没有及时响应，请重试',
 }
 
-/** Every HTTP failure in the page. */
+/** The error of every failed HTTP request in the page. */
 export class ApiError extends Error {
   override name = 'ApiError'
   readonly code: string
   readonly fields?: Record<string, string>
-  /** Milliseconds since the epoch; 0 unless the server said when to come back. */
+  /** When the request may be sent again, in milliseconds since the epoch. 0 if the server didn't say. */
   readonly retryAt: number
 
   constructor(
@@ -39,6 +39,6 @@ export class ApiError extends Error {
   }
 }
 
-/** A reply that says yes but doesn't hold what it must. */
+/** Returns the error for a successful reply that lacks required data. */
 export const invalidResponse = (status = 200) =>
   new ApiError(status, { error: { code: 'invalid_response', message: '接口响应缺少数据' } })

@@ -1,4 +1,4 @@
-/** The platform's HTTP API as tables of operations; whoever builds a family says how its calls are carried out. */
+/** The platform's HTTP API as tables of operations. Each function below takes an adapter that sends the calls. */
 export { createCommunityApi } from './community'
 export { createContentApi } from './content'
 export { createConversationApi } from './conversations'

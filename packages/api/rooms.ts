@@ -5,7 +5,7 @@ import type * as Net from './records/net'
 import type { Items, Sent } from './records/page'
 import type * as Rooms from './records/rooms'
 
-/** Lists take their numbers and switches as texts. */
+/** The filters of the room list. Numbers and switches are sent as texts, too. */
 type RoomListQuery = Partial<
   Record<
     'game' | 'sort' | 'tags' | 'code' | 'club_id' | 'page' | 'hide_locked' | 'hide_password' | 'page_size',

@@ -1,6 +1,6 @@
 type Kind = 'challenge' | 'redeem'
 
-/** Milliseconds for one call, whatever the number of its attempts. */
+/** The time limit of a call in milliseconds, for all its attempts together. */
 const budgets: Record<Kind, number> = { challenge: 22_000, redeem: 11_000 }
 const ATTEMPT_MS = 11_000
 const RETRIES = 2
@@ -12,7 +12,7 @@ const retryStatuses = [408, 429, 500, 502, 503, 504]
 /** Addresses of captcha services, with a slash at the end. Calls to anywhere else pass through untouched. */
 export const captchaEndpoints = new Set<string>()
 
-/** Reports are grouped by the code. */
+/** A failed call to the captcha service. Error reports are grouped by `code`. */
 class CaptchaFailure extends Error {
   constructor(
     readonly code: string,
@@ -28,7 +28,7 @@ function kindOf({ origin, pathname }: URL): Kind | undefined {
   return captchaEndpoints.has(`${origin}${base}`) ? (kind as Kind) : undefined
 }
 
-/** A signal that follows the caller's and aborts by itself when the time is up. */
+/** Returns a signal that aborts after `duration` ms, or earlier if the caller's signal aborts. */
 function timeoutSignal(duration: number, caller?: AbortSignal | null) {
   const timeout = new AbortController()
   const reason = new DOMException('signal timed out', 'TimeoutError')
@@ -40,11 +40,11 @@ function timeoutSignal(duration: number, caller?: AbortSignal | null) {
   }
 }
 
-/** Ends early when the caller gives up. */
+/** Waits for `duration` ms, or until the caller's signal aborts. */
 const wait = (duration: number, caller?: AbortSignal | null) =>
   new Promise((resolve) => timeoutSignal(duration, caller).signal.addEventListener('abort', resolve))
 
-/** The widget compares the expiry with this machine's clock, which may be wrong; the server's own clock isn't. */
+/** Converts the expiry to this machine's clock. The widget compares the two, and this clock may be wrong. */
 function correctExpiry(body: Record<string, unknown>, serverDate: string | null, elapsed: number) {
   const { expires } = body
   const expiry =
@@ -75,8 +75,8 @@ function pauseBefore(retry: number, response?: Response): number {
 }
 
 /**
- * Wraps the fetch that the captcha widget uses: its two calls get time budgets, a challenge is asked for again
- * after a passing failure, and every failure a code of its own.
+ * Wraps the `fetch` that the captcha widget uses. Both of its calls get a time limit, and each failure gets a code. A
+ * challenge is requested again after a temporary failure.
  */
 export const captchaFetch =
   (inner: typeof fetch): typeof fetch =>
@@ -128,7 +128,7 @@ export const captchaFetch =
           retryStatuses.includes((error as CaptchaFailure).status ?? 0)
         const pause = pauseBefore(retry, response)
         const inTime = pause <= MAX_PAUSE_MS && performance.now() + pause < deadline
-        // A solution counts once: whether the first attempt redeemed it is unknown.
+        // A solution can be redeemed only once, and the failed attempt may have done so. It is never sent again.
         if (kind === 'redeem' || retry === RETRIES || !passing || !inTime) throw failure
         await wait(pause, caller)
       } finally {

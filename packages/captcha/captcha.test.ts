@@ -28,7 +28,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-/** The outcome, and how long it took. */
+/** Returns the outcome of a promise, and after how many milliseconds it was settled. */
 async function settle(promise: Promise<unknown>) {
   const began = Date.now()
   const outcome = promise.then(

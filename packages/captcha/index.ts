@@ -2,12 +2,12 @@ import type { CaptchaConfig } from '@vostrala/api/records/account'
 import { getCurrentScope, onScopeDispose, readonly, ref } from 'vue'
 import type { CaptchaSolver } from './widget'
 
-/** The sign-in page opens without this code, and most users never need it. */
+/** Loads the widget only when it is needed. Most users never need it, and the sign-in page opens faster without it. */
 const loadOnDemand = async (endpoint: string) => (await import('./widget')).loadCaptchaWidget(endpoint)
 
 /**
- * Makes the page's `useCaptcha`, which proves to the server that a person is at the keyboard. The server is asked
- * once whether it wants that at all; without a need no widget is loaded.
+ * Creates the page's `useCaptcha`, whose tokens prove to the server that the user is a person. The server is asked once
+ * whether it requires such tokens. If it doesn't, no widget is loaded.
  */
 export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = loadOnDemand) {
   let config: Promise<CaptchaConfig> | undefined
@@ -50,7 +50,7 @@ export function createCaptcha(fetchConfig: () => Promise<CaptchaConfig>, load = 
         throw error
       }))
 
-    /** Nothing when the server wants no proof. */
+    /** Returns a token for one protected call, or undefined if the server requires none. */
     async function token(): Promise<string | undefined> {
       await prepare()
       if (!required.value) return

@@ -1,10 +1,10 @@
 import { captchaEndpoints, captchaFetch } from './captcha-fetch'
 
 export interface CaptchaSolver {
-  /** A fresh token for one protected call. */
+  /** Returns a new token for one protected call. */
   solve: () => Promise<string>
   reset: () => void
-  /** Takes the widget out of the page and ends its threads. */
+  /** Removes the widget from the page and ends its threads. */
   remove: () => void
 }
 
@@ -18,10 +18,10 @@ function registerCaptchaEndpoint(endpoint: string): void {
   window.CAP_CUSTOM_FETCH = installed
 }
 
-/** Puts a hidden widget into the page, which does its proof of work in threads of its own. */
+/** Adds a hidden widget to the page. The widget does its proof of work in separate threads. */
 export async function loadCaptchaWidget(endpoint: string): Promise<CaptchaSolver> {
   registerCaptchaEndpoint(endpoint)
-  // Read while the widget's code loads, so it has to stand here first.
+  // The widget reads this address while its code loads, so it must be set before the import.
   window.CAP_CUSTOM_WASM_URL = `${endpoint}wasm`
   const { default: Cap } = await import('@cap.js/widget')
   const cap = new Cap({ apiEndpoint: endpoint })

@@ -4,8 +4,8 @@ interface OutputFile {
 }
 
 /**
- * For the bundler: gives every script file a debug id, and a last line that registers it once the file has
- * loaded. The error service finds a minified file's source map by this id, wherever the file was installed.
+ * A plugin for the bundler that gives every script file a debug id. The file's last line registers the id when the file
+ * has loaded. The error service finds the source map of a minified file by this id, wherever the file is installed.
  */
 export function debugIdPlugin() {
   return {
@@ -14,7 +14,7 @@ export function debugIdPlugin() {
     generateBundle(_options: unknown, bundle: Record<string, OutputFile>) {
       for (const file of Object.values(bundle)) {
         if (file.type !== 'chunk') continue
-        // At the end of the file, so that the lines of its source map stay where they are.
+        // The new line is added at the end of the file, so that the line numbers in the source map stay correct.
         file.code = file.code?.replace(
           /^\/\/# debugId=([\da-f-]+)$/m,
           ';(globalThis.vostralaDebugIds??={})[new Error().stack]="$1";\n$&',

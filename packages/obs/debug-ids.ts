@@ -1,11 +1,11 @@
 import { parseStackFrames } from './stack'
 
 declare global {
-  /** Filled by the last line of each built script file: a stack taken there, and the debug id of the file. */
+  /** The debug id of each loaded script file, by a stack taken in that file. The file's last line adds the entry. */
   var vostralaDebugIds: Record<string, string> | undefined
 }
 
-/** Script file address to debug id, for every file that has loaded so far. */
+/** Returns the debug ids of all script files that have loaded so far, by the file's address. */
 export function collectDebugIds(): Record<string, string> {
   const ids: [string, string][] = []
   for (const [stack, id] of Object.entries(globalThis.vostralaDebugIds ?? {})) {

@@ -29,7 +29,7 @@ const eventKeys = words(`
   srcElement
 `)
 
-/** The named members that exist. Each is read by itself, so that one broken getter costs one value. */
+/** Returns the members with these names, if they exist. A getter that throws costs only its own value. */
 function pick(source: object, keys: readonly string[]): Record<string, unknown> {
   const present = keys.filter((key) => key in source && !isCookieKey(key))
   return Object.fromEntries(
@@ -37,7 +37,7 @@ function pick(source: object, keys: readonly string[]): Record<string, unknown> 
   )
 }
 
-/** A member of which only some members are of use; kept as it is when it could not be read. */
+/** Returns one member of `source`, reduced to `keys`. If it can't be read, returns the marker from `attempt`. */
 function narrow(source: object, key: string, keys: readonly string[]): Record<string, unknown> {
   const member = attempt(() => (source as Record<string, unknown>)[key])
   if (typeof member !== 'object' || member === null) return {}

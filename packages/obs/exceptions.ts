@@ -15,14 +15,14 @@ function readMember(value: unknown, key: string): unknown {
   }
 }
 
-/** Errors of other frames and libraries are no instances of this page's `Error`, so their members decide. */
+/** Whether a value is an error. `instanceof` alone isn't enough: it is false for errors from other frames. */
 function isErrorLike(value: unknown): boolean {
   if ((typeof value !== 'object' && typeof value !== 'function') || value === null) return false
   if (readText(value, 'message') === undefined) return false
   return readText(value, 'stack') !== undefined || value instanceof Error
 }
 
-/** Aborts are cancelled work, not failures. */
+/** Whether an error only says that work was cancelled. That is no failure. */
 export const isAbort = (value: unknown) =>
   (typeof value === 'object' || typeof value === 'function') && readText(value, 'name') === 'AbortError'
 
@@ -48,7 +48,7 @@ function describe(value: unknown): string {
   }
 }
 
-/** The value and what caused it: the deepest cause first, the value itself last. */
+/** Returns one record for each cause and for the value itself: the deepest cause first, the value last. */
 export function exceptionChain(value: unknown, mechanism = 'generic', handled = true): ExceptionRecord[] {
   const seen = new Set<unknown>()
   let current = value

@@ -1,14 +1,14 @@
 export interface RateLimit {
-  /** Events in one window. */
+  /** How many events may be sent within `windowMs`. */
   max: number
   windowMs: number
-  /** The same key passes once in this time. */
+  /** Events with the same key are sent only once within this time. */
   dedupeMs: number
 }
 
 const rememberedKeys = 200
 
-/** Says of each event, by its key, whether it may be sent. A refused event leaves no trace. */
+/** Returns a function that says whether the event with this key may be sent. Refused events don't count. */
 export function createRateLimiter(limit: RateLimit, clock: () => number): (key: string) => boolean {
   const acceptedAt = new Map<string, number>()
   let windowStart = clock()
@@ -22,7 +22,7 @@ export function createRateLimiter(limit: RateLimit, clock: () => number): (key: 
     }
     const last = acceptedAt.get(key)
     if (count >= limit.max || (last !== undefined && now - last < limit.dedupeMs)) return false
-    // Taken out first, so that the map stays in the order of acceptance and its first key is the oldest.
+    // `delete` comes first so that the key moves to the end of the map. The map's first key is then always the oldest.
     acceptedAt.delete(key)
     acceptedAt.set(key, now)
     if (acceptedAt.size > rememberedKeys) acceptedAt.delete(acceptedAt.keys().next().value!)

@@ -31,13 +31,13 @@ export interface Breadcrumb {
   message: string
 }
 
-/** What the page's error reporter hands to the main process. */
+/** The report that the page's error reporter sends to the main process. */
 export interface RendererErrorReport {
   exceptions: ExceptionRecord[]
   where: string
   mechanism?: string
   handled?: boolean
-  /** Script file address to the debug id that the build gave the file. */
+  /** The debug ids of the script files, by the file's address. */
   debugIds: Record<string, string>
   breadcrumbs: Breadcrumb[]
   url: string

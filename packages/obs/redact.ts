@@ -4,8 +4,8 @@ const redacted = '[REDACTED]'
 const names = 'pwd|password|token|access_token|secret'
 
 /**
- * An address inside another address is percent-encoded, once for each level: its "=" reads %3D, then %253D.
- * A value ends at the separators of its own level and of the levels around it, never at one that is part of it.
+ * Finds secret values in addresses. An address inside another address is percent-encoded once for each level: its "="
+ * becomes %3D, then %253D. A value ends at a separator of its own or an outer level, not at one of a deeper level.
  */
 const queryValues = [0, 1, 2, 3].map((level) => {
   const equals = level === 0 ? '=' : `%${'25'.repeat(level - 1)}3D`
@@ -16,12 +16,12 @@ const queryValues = [0, 1, 2, 3].map((level) => {
   )
 })
 
-/** Members of values that were thrown as they are and became JSON text. */
+/** Finds secret values in JSON text. Thrown values that are no errors appear as such text in reports. */
 const jsonValue = new RegExp(`(?<="(?:${names})"\\s*:\\s*")(?:[^"\\\\]|\\\\.)+`, 'gi')
 const bearerValue = /(?<=\bBearer(?:\s+|%20|\+))[\w.~+/=%-]+/gi
 const sensitiveKey = new RegExp(`^(?:${names})$`, 'i')
 
-/** Takes room passwords, tokens and other secrets out of a text; what stands around them stays. */
+/** Replaces room passwords, tokens and other secrets in a text. The text around them is kept. */
 export function redactSecrets(text: string, knownSecrets: readonly string[] = []): string {
   let result = text
   for (const secret of knownSecrets) {
@@ -32,7 +32,7 @@ export function redactSecrets(text: string, knownSecrets: readonly string[] = []
   return result
 }
 
-/** A finished report as JSON text: every text in it, names of members too, without secrets and cookies. */
+/** Converts a report to JSON text. Removes cookies, and secrets from all texts and names of members. */
 export function writeRedacted(report: unknown, knownSecrets: readonly string[]): string {
   return JSON.stringify(report, (key, value: unknown) => {
     if (typeof value === 'string') {

@@ -113,7 +113,7 @@ test('the rate limit counts only what passes', () => {
   expect([at(0, 'a'), at(4_000, 'a'), at(5_000, 'a'), at(5_001, 'b'), at(5_002, 'c')]).toEqual([
     true,
     false, // the same event again
-    true, // its refusal did not start its time anew
+    true, // the refusal has not extended the time
     true,
     false, // the window is full
   ])

@@ -6,16 +6,16 @@ import { writeRedacted } from './redact'
 import { safeSerialize, textOf } from './serialize'
 
 export interface ReporterConfig {
-  /** The service's client key URL. Without a usable one the reporter is off. */
+  /** The client key URL of the error service. If it isn't valid, nothing is reported. */
   dsn: string
   environment: string
   release: string
   app: string
   tags?: Record<string, string>
   limit?: RateLimit
-  /** The service's name for the runtime that reports. */
+  /** The error service's name for the runtime, such as `node`. Default: `javascript`. */
   platform?: string
-  /** Texts that no report may carry, asked for at each report: accounts come and go. */
+  /** Returns the texts that no report may contain. Called for each report, because the account can change. */
   secrets?: () => readonly string[]
 }
 
@@ -26,7 +26,7 @@ interface CaptureOptions {
   level?: string
   tags?: Record<string, string>
   fingerprint?: string[]
-  /** File name to debug id, over those of this runtime's own files. */
+  /** Debug ids by file name. They take precedence over the ids of this runtime's own files. */
   debugIds?: Record<string, string>
   breadcrumbs?: Breadcrumb[]
   url?: string
@@ -34,7 +34,7 @@ interface CaptureOptions {
   extra?: Record<string, unknown>
 }
 
-/** Posts one envelope. Nobody waits for it, and its failure loses only that event. */
+/** Sends one envelope. The reporter doesn't wait for the result. If sending fails, only this event is lost. */
 export type Transport = (url: string, envelope: string) => Promise<unknown>
 
 const defaultLimit: RateLimit = { max: 20, windowMs: 60_000, dedupeMs: 5_000 }
@@ -56,7 +56,7 @@ export class ErrorReporter {
     this.tags = new Map(Object.entries({ app: config.app, ...config.tags }))
   }
 
-  /** The id of the event that is now on its way; empty when nothing is sent. */
+  /** Reports an error and returns the event's id. Returns an empty text if nothing is sent. */
   capture(value: unknown, options: CaptureOptions = {}): string {
     if (!this.url) return ''
     const exceptions = options.exceptions?.length
@@ -73,7 +73,7 @@ export class ErrorReporter {
         extra: safeSerialize({ raw_error: value, ...options.extra }),
       })
     } catch (error) {
-      // Values nested too deeply overflow the stack. What failed is still known without them.
+      // A value that is nested too deeply overflows the stack. The report is then sent without `extra`.
       envelope = this.writeEnvelope({ ...facts, extra: { $unavailable: textOf(error) } })
     }
     const { url, transport } = this
@@ -133,7 +133,7 @@ function envelopeUrl(dsn: string): string | null {
   return `${protocol}//${host}/api/${project}/envelope/?sentry_key=${username}&sentry_version=7`
 }
 
-/** What makes two events the same one. */
+/** Returns the key by which the rate limiter recognises an event that occurs again. */
 function rateKey(exceptions: ExceptionRecord[], fingerprint?: string[]): string {
   if (fingerprint?.length) return JSON.stringify(fingerprint)
   const last = exceptions.at(-1)

@@ -1,6 +1,6 @@
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json }
 
-/** Cookies never enter a report; `cookieEnabled` only says whether the page may have any. */
+/** Whether a member may hold cookies, which no report may contain. `cookieEnabled` only says if they are allowed. */
 export const isCookieKey = (key: string) => /cookie/i.test(key) && key.toLowerCase() !== 'cookieenabled'
 
 export function textOf(value: unknown): string {
@@ -11,7 +11,7 @@ export function textOf(value: unknown): string {
   }
 }
 
-/** What a read gives, or a marker in its place: getters and proxies of a broken page throw at any time. */
+/** Returns the result of `read`, or a marker if `read` throws: getters and proxies of a broken page may throw. */
 export function attempt<T>(read: () => T): T | { $unavailable: string } {
   try {
     return read()
@@ -20,12 +20,12 @@ export function attempt<T>(read: () => T): T | { $unavailable: string } {
   }
 }
 
-/** Properties that say what an error is, and that errors often only inherit. */
+/** Properties that describe an error. Errors often inherit them, so they may be missing among the error's own keys. */
 const inheritedKeys = ['name', 'message', 'stack', 'cause', 'code']
 
 /**
- * A copy that JSON can hold, with markers for what it cannot. Its depth is that of the value, so a value nested
- * thousands of levels deep overflows the stack here, and the caller sends its report without it.
+ * Returns a copy that JSON can represent, with markers for everything else. A value that is nested thousands of levels
+ * deep overflows the stack here. The caller then sends its report without the value.
  */
 export function safeSerialize(value: unknown): Json {
   const paths = new Map<object, string>()
@@ -90,7 +90,7 @@ export function safeSerialize(value: unknown): Json {
   return visit(value, '$')
 }
 
-/** Objects that are shown by a few facts instead of their members; undefined for all others. */
+/** Describes special objects, such as dates or documents, by a few facts. Returns undefined for all others. */
 function describeLeaf(value: object): Json | undefined {
   if (typeof window !== 'undefined' && value === window) return { $type: 'Window', url: window.location.href }
   if (typeof Document !== 'undefined' && value instanceof Document) {

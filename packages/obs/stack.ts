@@ -1,11 +1,11 @@
 import type { StackFrame } from './records'
 
-/** A stack holds the message too, and one endless line of it would keep the patterns below busy for seconds. */
+/** Longer lines are skipped. A stack contains the message, too, and the patterns below are slow for long lines. */
 const longestLine = 1024
 
 const errorHeader = /^\s*(?:Uncaught\s+(?:\(in promise\)\s*)?)?\w*Error: /
 
-/** Outermost caller first, the throwing frame last. */
+/** Returns the frames of a stack: the outermost caller first, the throwing frame last. */
 export function parseStackFrames(stack: string | undefined): StackFrame[] {
   const frames: StackFrame[] = []
   for (const raw of (stack ?? '').split('\n')) {
@@ -22,7 +22,7 @@ const position = /^(.*):(\d+):(\d+)$/
 const chromeLine =
   /^at (?:(.+?\)(?: \[.+\])?|.*?) ?\()?(?:address at )?(?:async )?(.*?)(?::(\d+))?(?::(\d+))?\)?$/i
 
-/** "at function (location)" */
+/** Reads a line of the form "at function (location)". */
 function parseChromeStackLine(text: string): StackFrame | null {
   const line = text.trim()
   if (!line.startsWith('at ')) return null
@@ -30,7 +30,7 @@ function parseChromeStackLine(text: string): StackFrame | null {
   if (!/eval at |safari-extension|safari-web-extension/.test(line)) {
     const call = line.slice(3)
     const open = call.endsWith(')') ? call.indexOf(' (') : -1
-    // "at async file:///…" names no function. The general form below would find one before the bracket of "(x86)".
+    // "at async file:///…" has no function name. `chromeLine` would find one before the bracket of "(x86)".
     const location = position.exec(open < 0 ? call.replace(/^async /, '') : call.slice(open + 2, -1))
     if (location && !location[0].startsWith('address at ')) {
       return buildFrame(location[1], open < 0 ? '' : call.slice(0, open), location[2], location[3])
@@ -51,7 +51,7 @@ function parseChromeStackLine(text: string): StackFrame | null {
 const geckoLine =
   /^\s*(?:(.*?)(?:\((.*?)\))?@)?((?:[-a-z]+)?:\/.*?|\[native code\]|[^@]*(?:bundle|\d+\.js)|\/[\w\-. /=]+)(?::(\d+))?(?::(\d+))?\s*$/i
 
-/** "function@location" */
+/** Reads a line of the form "function@location". */
 function parseGeckoStackLine(line: string): StackFrame | null {
   if (!/[@/]|\[native code\]|bundle|\d+\.js/.test(line)) return null
   const match = geckoLine.exec(line)

@@ -2,14 +2,14 @@ import { defineComponent, h } from 'vue'
 import { isRecord } from './content'
 import { drawNode } from './draw'
 
-/** A document of the platform's editor, or the fallback where there is none. */
+/** Shows a document of the platform's editor, or the `fallback` text if there is no document. */
 export const RichTextContent = defineComponent({
   name: 'RichTextContent',
   props: {
-    /** As the server sent it; everything in it is checked as it is drawn. */
+    /** The document as the server sent it. Each part is checked when it is drawn. */
     document: { type: null, default: undefined },
     fallback: { type: String, default: '' },
-    /** Where the document's pictures and attachments lie. */
+    /** The base address of the document's pictures and attachments. */
     assetBase: { type: String, default: '' },
   },
   setup(props) {

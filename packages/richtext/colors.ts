@@ -15,7 +15,7 @@ const channels = String.raw`\s*(\d{1,3})\s*,\s*(\d{1,3})\s*,\s*(\d{1,3})\s*`
 const rgb = new RegExp(`^rgb\\(${channels}\\)$`)
 const rgba = new RegExp(String.raw`^rgba\(${channels},\s*(\d+(?:\.\d+)?|\.\d+)(%?)\s*\)$`)
 
-/** "#rrggbb", or nothing for what is no colour or cannot be seen. */
+/** Returns a colour as "#rrggbb", or undefined if the value is no colour or is fully transparent. */
 export function normalizeColor(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   const text = value.trim().toLowerCase()

@@ -12,7 +12,7 @@ type Attributes = Record<string, unknown>
 
 const newWindow = { target: '_blank', rel: 'noopener noreferrer' }
 
-/** A whole number within its limits; the fallback stands for zero too. */
+/** Returns a whole number from 1 to `highest`. The fallback replaces 0 and values that are no number. */
 const clamped = (value: unknown, fallback: number, highest: number) =>
   Math.min(highest, Math.max(1, Math.trunc(Number(value)) || fallback))
 
@@ -27,7 +27,7 @@ const plainElements: Record<string, string> = {
   tableHeader: 'th',
 }
 
-/** Draws a node that other people made: unknown kinds, and what lies too deep, draw nothing. */
+/** Draws a node that other people wrote. Returns null for unknown kinds and for nodes that are nested too deeply. */
 export function drawNode(node: unknown, assetBase: string, depth = 0): VNodeChild {
   if (!isRecord(node) || depth > deepest) return null
   const attributes = isRecord(node.attrs) ? node.attrs : {}
@@ -50,7 +50,7 @@ export function drawNode(node: unknown, assetBase: string, depth = 0): VNodeChil
     case 'table':
       return h(
         'div',
-        // Where it scrolls the keyboard stops at it, and a screen reader says what it is.
+        // A wide table scrolls in this element, which can then get the keyboard focus. Screen readers read its label.
         { class: 'rich-text-table', role: 'region', 'aria-label': '表格' },
         h('table', { style: { minWidth: `${tableWidth(node)}px` } }, h('tbody', children())),
       )
@@ -130,7 +130,7 @@ function tableWidth(table: Record<string, unknown>): number {
 }
 
 function drawImage(src: string, { alt }: Attributes) {
-  // The way of loading comes first: an address alone would start the download at once.
+  // `loading` is set before `src`: an image with only an address would start its download immediately.
   const image = { loading: 'lazy', decoding: 'async', alt: typeof alt === 'string' ? alt : '', src }
   return h('figure', h('img', image))
 }

@@ -8,11 +8,11 @@ const parser = new Marked(limitedNesting, {
   breaks: true,
   async: false,
   walkTokens(token) {
-    // The source comes in escaped. Code and bare addresses are taken to the letter, so the parser would escape
-    // them once more, and a command copied from a message would hold "&amp;&amp;".
+    // The source is already escaped. The parser would escape code and bare addresses again, and a command copied from a
+    // message would contain "&amp;&amp;".
     if (token.type === 'code') token.escaped = true
     if (token.type === 'link') token.autolink = false
-    // Short rows are filled up to the header's width: one message can make 160,000 cells. Only their text is shown.
+    // The parser adds cells to short rows, up to 160,000 in all. Only text is shown, so empty cells are removed.
     if (token.type === 'table')
       token.rows = (token as Tokens.Table).rows.map((row) => row.filter(({ text }) => text))
   },
@@ -57,12 +57,12 @@ const policy = {
   ALLOW_DATA_ATTR: false,
   ALLOW_ARIA_ATTR: false,
   FORBID_TAGS: forbidden,
-  // By its own list the sanitiser would drop the head of a table together with its text.
+  // With its default list, the sanitiser would remove a table's head together with its text.
   FORBID_CONTENTS: forbidden,
   FORBID_ATTR: ['style', 'src', 'srcset', 'class', 'id', 'onclick', 'onerror'],
 }
 
-/** Markdown that other people wrote, as HTML that may stand in the page. */
+/** Converts Markdown that other people wrote to HTML that is safe to show. */
 export function renderMarkdown(text: string): string {
   if (!text.trim()) return ''
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')

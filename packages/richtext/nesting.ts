@@ -2,7 +2,7 @@ import { Lexer, type MarkedExtension, type Token, type TokensList } from 'marked
 
 const deepestNesting = 32
 
-/** The lexer calls itself for each level: thousands of them hold the page for a minute, then overflow the stack. */
+/** Limits the depth. With thousands of levels, the lexer would block the page for a minute, then overflow the stack. */
 class ShallowLexer extends Lexer {
   private depth = 0
 
@@ -23,18 +23,18 @@ class ShallowLexer extends Lexer {
   }
 }
 
-/** Makes a parser throw at once at a text that is nested deeper than anybody reads. */
+/** Makes a parser throw an error immediately if a text is nested too deeply. */
 export const limitedNesting: MarkedExtension = {
   hooks: { provideLexer: () => (text, options) => new ShallowLexer(options).lex(text) },
 }
 
-/** A box with what `draw` makes of a Markdown text, or with the text as it stands when the parser gives up. */
+/** Returns an element with the result of `draw`, or with the plain Markdown text if the parser throws an error. */
 export function drawnOrPlain(text: string, draw: () => Node | string): HTMLElement {
   const content = document.createElement('div')
   try {
     content.append(draw())
   } catch {
-    // Unlike `textContent` it keeps the line breaks.
+    // `textContent` would lose the line breaks.
     content.appendChild(document.createElement('p')).innerText = text.trim()
   }
   return content

@@ -11,7 +11,7 @@ export const brand = {
   contactEmail: 'support@vostrala.com',
 } as const
 
-/** "© 2026–2028 …" from the second year on. */
+/** Returns for example "© 2026 …". From the second year on, both years are named: "© 2026–2028 …". */
 export function copyrightNotice(year = new Date().getFullYear()): string {
   const since = brand.copyrightSince
   return `© ${year > since ? `${since}–${year}` : since} ${brand.company}`

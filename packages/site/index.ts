@@ -2,7 +2,7 @@ import { brand } from './brand'
 
 const apiHost = 'api.vostrala.com'
 
-/** Where the platform and its partners live. One place for the values that a build may change. */
+/** Addresses of the platform and its partners, and other values that a build may change. */
 export const site = {
   /** The platform's HTTP API; requests go to `${apiOrigin}/api/v1`. */
   apiOrigin: `https://${apiHost}`,
@@ -10,24 +10,24 @@ export const site = {
   socketUrl: `wss://${apiHost}/ws`,
   /** The public web site, without a slash at the end. */
   siteUrl: brand.siteUrl,
-  /** Where checkout pages start, and the domain that they may move on in. */
+  /** The address at which checkout pages start, and the domain to which their further pages belong. */
   paymentGateway: 'https://openapi.alipay.com',
   paymentDomain: 'alipay.com',
   /** The cloud hosting partner: its panel, the domain of the games' own panels, its public pictures. */
   cloudPanelHost: 'panel.nimbrel.com',
   cloudGameDomain: 'games.nimbrel.com',
   cloudAssetHost: 'assets.nimbrel.com',
-  /** Where a user without Steam gets it. */
+  /** The page from which a user can download Steam. */
   steamDownloadUrl: 'https://store.steampowered.com/about/',
   /** Where error reports go: the service's client key URL. Empty turns them off. */
   errorDsn: 'https://6f0c2b9d47e84a51b3d8a1c5e9f27460@api.vostrala.com/1',
-  /** The name under which the service files this build's errors. */
+  /** The environment under which the error service lists this build's errors. */
   errorEnvironment: 'production',
   /** This client's id at the usage collector. Empty turns analytics off. */
   statsWebsiteId: '0b7d5c1e-3f52-4c86-9a4d-8e21f6b7a390',
 } as const
 
-/** Links that users copy or open outside the client. The key goes in as the server gave it. */
+/** Links that users copy or open outside the client. `slug` and `code` are inserted exactly as the server sent them. */
 export const siteLinks = {
   event: (slug: string) => `${site.siteUrl}/events/${slug}`,
   join: (code: string) => `${site.siteUrl}/join/${code}`,

@@ -9,7 +9,7 @@ export interface StatsConfig {
   /** The collector's base address. */
   endpoint: string
   websiteId: string
-  /** The class of the user's system, in place of a network host. */
+  /** The user's kind of system, such as `windows`. It replaces the host name that the collector expects. */
   hostname: string
 }
 
@@ -18,7 +18,7 @@ interface AnalyticsState extends StatsConfig {
   page?: Page
   /** The first page of this run. */
   initialPage?: Page
-  /** The collector's newest cache token. */
+  /** The latest token from the collector. Each request sends it back. */
   cache?: string
   behaviorStarted: boolean
   recorder?: RecorderHandle
@@ -27,7 +27,7 @@ interface AnalyticsState extends StatsConfig {
 let state: AnalyticsState | undefined
 let pendingReferrer = ''
 
-/** Until this is called, and without a website id, the page sends no analytics. */
+/** Turns analytics on, unless the website id is empty. Before this call, the page sends none. */
 export function configureStats(config: StatsConfig) {
   if (state || !config.websiteId) return
   const endpoint = config.endpoint.replace(/\/+$/, '')
@@ -42,13 +42,13 @@ export function trackPageView(path: string, title = document.title) {
   try {
     state.recorder?.pageChanged()
   } catch {
-    // The page view counts without it.
+    // The page view is still sent if the recorder fails.
   }
   void sendStatsEvent(state, state.page)
   pendingReferrer = ''
 }
 
-/** Nobody waits for this, and nothing that fails here is shown, logged or repeated. */
+/** Sends one event to the collector. A failure is neither shown nor logged, and the event isn't sent again. */
 async function sendStatsEvent(current: AnalyticsState, fields: object, type = 'event') {
   const body = JSON.stringify({
     type,
@@ -85,7 +85,7 @@ async function sendStatsEvent(current: AnalyticsState, fields: object, type = 'e
   startBehaviorTracking(current)
 }
 
-/** Both parts are files of their own, loaded once the page stands and the collector has answered. */
+/** Loads both parts from separate files, after the collector's first reply, so that they don't delay the page. */
 function startBehaviorTracking(current: AnalyticsState) {
   import('./performance')
     .then(({ startPerformance }) =>

@@ -6,12 +6,12 @@ const scrollDelay = 400
 
 export type Heatmap = ReturnType<typeof startHeatmap>
 
-/** Where users click, and how far down they scroll each page. */
+/** Records where users click, and how far down they scroll on each page. */
 export function startHeatmap(options: {
   websiteId: string
   getUrl: () => string
   post: (body: string, final: boolean) => void
-  /** Ends the listening. */
+  /** Ends the recording when it aborts. */
   signal: AbortSignal
 }) {
   const { getUrl, signal } = options
@@ -83,13 +83,13 @@ export function startHeatmap(options: {
       reportDepth()
       send(true)
     },
-    /** True when the page really is another one. */
+    /** Returns true if the page's address has really changed. */
     pageChanged(): boolean {
       const next = getUrl()
       if (next === url) return false
       reportDepth()
       url = next
-      // A depth that was reached twice is still pending; it says nothing about the new page.
+      // `reportDepth` keeps `pendingDepth` if that depth was already reported. It doesn't apply to the new page.
       pendingDepth = 0
       reportedDepth = 0
       return true

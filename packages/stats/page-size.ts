@@ -10,7 +10,7 @@ const scrollOffset = () => ({
   top: root()?.scrollTop ?? window.scrollY,
 })
 
-/** The whole page with what is scrolled away; on demand also with what sticks out of its boxes. */
+/** Returns the size of the whole page. With `withContent`, elements that stick out of their boxes count, too. */
 export function pageSize(withContent = false): Size {
   const boxes = [root(), document.documentElement, document.body, document.body?.firstElementChild]
   const sizes = boxes.flatMap((box) => (box ? [boxSize(box)] : []))
@@ -41,7 +41,7 @@ function contentBounds(): Size {
   return bounds
 }
 
-/** Null for an element that takes no room. */
+/** Returns the element's right and lower edge on the page, or null if the element takes up no space. */
 export function edgesOnPage(element: Element) {
   const box = element.getBoundingClientRect()
   if (box.width <= 0 || box.height <= 0) return null
@@ -49,7 +49,7 @@ export function edgesOnPage(element: Element) {
   return { right: Math.round(box.right + left), bottom: Math.round(box.bottom + top) }
 }
 
-/** How far down the page the window's lower edge is. */
+/** Returns how far down the page the window's lower edge is, in percent. */
 export function scrollPercent(): number {
   const seen = scrollOffset().top + window.innerHeight
   return Math.min(100, Math.max(0, Math.round((seen / Math.max(1, pageSize().height)) * 100)))

@@ -10,7 +10,7 @@ export interface RecorderConfig {
 
 const numberOr = (value: unknown, fallback: number) => (typeof value === 'number' ? value : fallback)
 
-/** The collector's say on what is recorded; null when nothing is. */
+/** Reads the collector's settings for the recorder. Returns null if nothing should be recorded. */
 export function readRecorderConfig(reply: unknown): RecorderConfig | null {
   if (typeof reply !== 'object' || reply === null) return null
   const config = reply as Record<string, unknown>
@@ -26,5 +26,5 @@ export function readRecorderConfig(reply: unknown): RecorderConfig | null {
   }
 }
 
-/** Whether this run belongs to the share that is recorded. */
+/** Decides at random whether this run is recorded. `rate` is the share of runs that are recorded, from 0 to 1. */
 export const isSampled = (rate: number) => rate >= 1 || (rate > 0 && Math.random() <= rate)

@@ -5,7 +5,7 @@ import { byteLength } from './replay-sender'
 
 const tokenTests = 51
 const tokenInterval = 100
-/** Requests that outlive their page share 64 KiB. */
+/** Requests with `keepalive`, which continue after the page is closed, may hold 64 KiB in total. */
 const largestLastBody = 60_000
 
 export interface RecorderHandle {

@@ -5,7 +5,7 @@ export interface ReplayEvent {
   data?: unknown
 }
 
-/** What the collector takes in one request, in bytes. */
+/** The collector's limit for one request, in bytes. */
 const largestBody = 500_000
 const largestBuffer = 100
 
@@ -13,8 +13,8 @@ const encoder = new TextEncoder()
 export const byteLength = (text: string) => encoder.encode(text).length
 
 /**
- * Collects replay events and sends them in batches that the collector accepts. Batches are ordered by their
- * timestamps, whole seconds, so that one counter runs over all of them, however many go out in a second.
+ * Collects replay events and sends them in batches that the collector accepts. The collector orders batches by their
+ * timestamps in whole seconds, so each batch gets a later second than the previous one.
  */
 export function createReplaySender(websiteId: string, post: (body: string, final: boolean) => void) {
   let buffer: string[] = []
@@ -41,7 +41,7 @@ export function createReplaySender(websiteId: string, post: (body: string, final
   return {
     flush,
 
-    /** An event that must stand alone, like a full snapshot, goes out at once. */
+    /** Adds an event. With `alone`, the event is sent immediately in its own batch, as a full snapshot must be. */
     add(event: ReplayEvent, alone = false) {
       const text = JSON.stringify(event)
       const size = byteLength(text)
@@ -50,7 +50,7 @@ export function createReplaySender(websiteId: string, post: (body: string, final
         for (const fragment of splitEvent(event, text, room)) send([fragment])
         return
       }
-      // Each event in the buffer also costs its comma.
+      // Each event in the buffer is followed by a comma, which counts, too.
       if (alone || buffered + size > room) flush()
       buffer.push(text)
       buffered += size + 1
@@ -59,7 +59,7 @@ export function createReplaySender(websiteId: string, post: (body: string, final
   }
 }
 
-/** Joined in the order of their index, the values of the fragments are the event's text again. */
+/** Splits an event into fragments. Their values, joined in the order of `index`, are the event's text. */
 function splitEvent(event: ReplayEvent, text: string, room: number): string[] {
   const id = `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
   const timestamp = event.timestamp ?? Date.now()
@@ -68,7 +68,7 @@ function splitEvent(event: ReplayEvent, text: string, room: number): string[] {
 
   const values: string[] = []
   for (let start = 0; start < text.length; start += values.at(-1)!.length) {
-    // The number of fragments is known at the end: until then the longest one stands for it.
+    // The number of fragments isn't known yet. The longest possible number is used to measure the size.
     const fits = (end: number) =>
       byteLength(write(values.length, 999_999_999, text.slice(start, end))) <= room
     let end = start + 1

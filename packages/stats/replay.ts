@@ -5,12 +5,12 @@ import { secretPlaceClass } from './secret'
 const fullSnapshot = 2
 const flushInterval = 2_000
 const snapshotInterval = 30_000
-/** Timers take no longer delay; they would fire at once. */
+/** The longest delay that timers support. With a longer one, they would fire immediately. */
 const longestDelay = 2 ** 31 - 1
 
 interface ReplayOptions {
   websiteId: string
-  /** Masks all text, not only what was typed. */
+  /** Masks all text, not only the text in inputs. */
   masksText: boolean
   maxDuration: number
   blockSelector: string
@@ -20,7 +20,7 @@ interface ReplayOptions {
 
 export type Replay = Awaited<ReturnType<typeof startReplay>>
 
-/** Records what the page shows until `end` or for `maxDuration`. The recording library loads only here. */
+/** Records what the page shows until `end` is called or `maxDuration` has passed. Loads the recording library. */
 export async function startReplay(options: ReplayOptions) {
   const { record } = await import('rrweb')
   const sender = createReplaySender(options.websiteId, options.post)
@@ -48,7 +48,7 @@ export async function startReplay(options: ReplayOptions) {
       sender.add(scrubbed, event.type === fullSnapshot)
     },
     maskAllInputs: true,
-    // The mask doesn't cover the names of picked files.
+    // `maskAllInputs` doesn't hide the names of selected files.
     ignoreSelector: '[type="file"]',
     maskTextSelector: options.masksText ? '*' : undefined,
     blockClass: secretPlaceClass,
@@ -67,10 +67,10 @@ export async function startReplay(options: ReplayOptions) {
       headMetaAuthorship: true,
       headMetaVerification: true,
     },
-    // A fault of the recorder is none of the page's.
+    // `true` means that the error is handled. Errors of the recorder must not appear as errors of the page.
     errorHandler: () => true,
   })
-  // The first snapshot may have taken longer than the whole replay may last.
+  // If the first snapshot took longer than `maxDuration`, `end` was called before `stopRecording` was set.
   if (ended) stopRecording?.()
 
   return {

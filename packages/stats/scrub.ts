@@ -5,7 +5,7 @@ const addressAttribute = /^(?:href|src|srcset|poster|xlink:href)$/i
 const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 
-/** A copy of a replay event without the user's data: addresses become the anonymous page address. */
+/** Returns a copy of a replay event without the user's data. Page addresses are replaced by the anonymous `pageUrl`. */
 export function scrubEvent(event: object, pageUrl: string): Record<string, unknown> {
   const scrub = (value: unknown): unknown => {
     if (Array.isArray(value)) return value.map(scrub)
@@ -15,7 +15,7 @@ export function scrubEvent(event: object, pageUrl: string): Record<string, unkno
     Object.fromEntries(
       Object.entries(record).map(([key, value]) => {
         if (key === 'href') return [key, pageUrl]
-        // Node records hold a map here, mutation events a list of changes that hold such maps themselves.
+        // In a node, `attributes` is a map. In a mutation event, it is a list of changes, which contain such maps.
         if (key === 'attributes' && isRecord(value)) return [key, scrubRecord(scrubAttributes(value))]
         return [key, scrub(value)]
       }),

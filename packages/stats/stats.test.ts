@@ -46,7 +46,7 @@ beforeEach(() => {
   vi.spyOn(document, 'readyState', 'get').mockReturnValue('complete')
 })
 afterEach(async () => {
-  // What is still loading must not send into the next test.
+  // Modules that are still loading would otherwise send requests during the next test.
   await settle()
   vi.useRealTimers()
   vi.unstubAllGlobals()

@@ -1,4 +1,4 @@
-/** What this client and the realtime service say to each other: JSON texts over one WebSocket. */
+/** The protocol between this client and the realtime service: JSON texts over one WebSocket. */
 
 /** A frame from the client. */
 export interface SocketEnvelope {
@@ -25,7 +25,7 @@ export interface SocketResponse {
 export const CloseCode = {
   /** The account is online in another client, or this client's online session has expired. */
   sessionTaken: 4001,
-  /** The credentials no longer hold; the reason says why. */
+  /** The credentials are no longer valid. The close reason says why. */
   credentialsRevoked: 4003,
   tryAgainLater: 1013,
 } as const
@@ -33,7 +33,7 @@ export const CloseCode = {
 type OfConversation = 'conversation_id' | 'service_member_user_id'
 type Person = 'user_id' | 'nickname' | 'avatar_url'
 
-/** Everything that the server sends on its own, and the fields that stand flat beside the type. */
+/** All messages that the server sends without a request, and the names of their fields, which stand beside `type`. */
 interface PushFields {
   'ctl.ready': 'subs'
   'ctl.desync': never
@@ -61,7 +61,7 @@ interface PushFields {
   'push.catalog': never
 
   'push.room.members': 'room_id' | 'members' | 'player_count' | 'teams_push_id'
-  /** Of the room's fields only those that have changed. */
+  /** Contains only those fields of the room that have changed. */
   'push.room.state':
     | 'room_id'
     | 'title'
@@ -100,7 +100,7 @@ interface PushFields {
   'push.ticket.edit': 'ticket_id'
   'push.ticket.updated': 'ticket_id'
 
-  // For other clients of the platform.
+  // These pushes are for other clients of the platform.
   'push.support.note': never
   'push.support.note.edit': never
   'push.support.note.delete': never
@@ -112,10 +112,10 @@ interface PushFields {
 
 export type PushType = keyof PushFields
 
-/** One push, or any of several. What a field holds is unknown until its receiver has checked it. */
+/** A push of one of these types. The values of its fields are unknown until the receiver has checked them. */
 export type Push<Type extends PushType = PushType> = {
   [T in Type]: { type: T } & { [Field in PushFields[T]]?: unknown }
 }[Type]
 
-/** Whatever comes over the connection; the id is that of the client frame which it answers. */
+/** Any frame from the server. If it answers a frame from the client, both have the same `id`. */
 export type ServerFrame = (Push | SocketResponse) & { id?: unknown }

@@ -6,7 +6,7 @@ export const MUTED_BY_HOST_TEXT = '房主已将你静音'
 export const CLOSED_BY_HOST_TEXT = '房主已关闭你的麦克风，需要发言时可以重新打开'
 export const NOT_CONNECTED_TEXT = '语音连接恢复后可开关麦克风'
 
-/** By shape: what the browser refuses a capture with is not always an `Error`. */
+/** Reads an error without `instanceof`, because some errors of the browser's capture aren't `Error` objects. */
 function describe(error: unknown): { name: string; message: string } {
   if (typeof error === 'string') return { name: '', message: error }
   const { name, message } = (error ?? {}) as { name?: unknown; message?: unknown }
@@ -30,8 +30,8 @@ export function voiceErrorText(error: unknown): string {
   if (name === 'OverconstrainedError') return '当前麦克风不可用，请在语音设置中换一个设备'
   // The connection broke while the microphone was being opened.
   if (/publication|publishing|publish track when/i.test(message)) return NOT_PUBLISHED_TEXT
-  // The last is how our own requests word a server out of reach.
+  // "网络连接失败" is how our own requests report that a server can't be reached.
   if (/connect|failed to fetch|^网络连接失败/i.test(message)) return '无法连接语音服务，请稍后重试'
-  // What else the browser and the media client say is English.
+  // All other messages from the browser and the media client are in English.
   return /\p{Script=Han}/u.test(message) ? message : '语音操作失败'
 }

@@ -1,8 +1,9 @@
 const PAUSE_MS = 2000
 
 /**
- * When headphones are unplugged or the system's sound stumbles, the browser stops every context on them, and starts none
- * again. Also one that plays nothing: a microphone's processing keeps time by the speakers.
+ * Restarts an audio context after its sound device has failed. When headphones are unplugged or the system's sound has
+ * a problem, the browser stops every context and never restarts it. This even concerns a context that plays nothing:
+ * the processing of a microphone gets its clock from the speakers.
  */
 export function outliveDevice(context: AudioContext, isNeeded = () => true): void {
   let isReviving = false
@@ -17,9 +18,9 @@ export function outliveDevice(context: AudioContext, isNeeded = () => true): voi
       const failuresBefore = failures
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
       if (context.state === 'closed') break
-      // It may have run for a part of the pause, and failed anew.
+      // The context may have run for a part of the pause and then failed again.
       if (context.currentTime > before && failures === failuresBefore) break
-      // A start that came to nothing holds back every later one until it is taken back, however long nobody speaks.
+      // A failed start blocks all later ones until `suspend` cancels it. This is needed even if nobody is speaking now.
       context
         .suspend()
         .then(() => (isNeeded() ? context.resume() : undefined))

@@ -14,7 +14,7 @@ import {
 
 const watchedKey = () => (isPushToTalk() && !pushToTalkSuspended.value ? pushToTalkKey.value : null)
 
-/** The browser leafs through its history with the side buttons: whoever talks with one would leave the page. */
+/** A mouse's side buttons make the browser go back and forward. This prevents it if one of them is the talk key. */
 function stayOnPage(event: MouseEvent) {
   if (mouseButtonCode(event.button) === watchedKey()) event.preventDefault()
 }
@@ -24,7 +24,7 @@ function report(pressed: boolean) {
   voiceKeyRevision.value += 1
 }
 
-/** Follows the talk key through the main process, which sees it also while a game has the focus. */
+/** Follows the talk key through the main process, which also sees it while a game has the focus. */
 export function useVoiceKey() {
   const { voiceKey } = bridge()
   const availability = ref<VoiceKeyState['availability']>('unavailable')

@@ -6,13 +6,13 @@ export type System = 'windows' | 'mac'
 
 const macPrograms = ['vostrala-helper', 'vostrala-netcore', 'vostrala-netcli']
 
-/** What the client needs on a machine and this repository doesn't make: programs, drivers and native modules. */
+/** Files that the client needs but this repository doesn't build: programs, drivers and native modules. */
 export const foreignFiles: Record<System, string[]> = {
   windows: [...systemComponents, 'keystate-win32.node'],
   mac: [...macPrograms, 'keystate-darwin.node', 'smappservice.node'],
 }
 
-/** A sentence about what the folder lacks for these systems, or null. */
+/** Returns a sentence that names the files missing in the folder for these systems, or null if none is missing. */
 export function describeMissing(folder: string, systems: System[]): string | null {
   const missing = systems
     .flatMap((system) => foreignFiles[system])
@@ -20,7 +20,7 @@ export function describeMissing(folder: string, systems: System[]): string | nul
   return missing.length > 0 ? `Put these files into ${folder} first: ${missing.join(', ')}` : null
 }
 
-/** Programs that were downloaded or came in a zip archive have lost this mark, and macOS would start none of them. */
+/** Makes the programs executable. A download or a zip archive removes this mark, and macOS wouldn't start them. */
 export function markPrograms(folder: string) {
   for (const name of macPrograms) chmodSync(path.join(folder, name), 0o755)
 }

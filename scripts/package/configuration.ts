@@ -11,15 +11,15 @@ import { launchDaemonEntry } from './launch-daemon'
 import { licencesEntry } from './licences'
 
 export interface PackageSettings {
-  /** Where the packages go. */
+  /** The folder for the finished packages. */
   output: string
   /** The folder of the programs, drivers and native modules that come from elsewhere. */
   components: string
-  /** The name on a certificate that Windows holds, as from a USB key. One in a file is named by the environment. */
+  /** The name on a certificate that Windows holds, such as one on a USB key. `WIN_CSC_LINK` names one in a file. */
   publisher?: string
 }
 
-/** The build bundles every package but this one with its dependency, which only some Windows machines load. */
+/** The only packages that the build doesn't bundle: one that only some Windows machines load, and its dependency. */
 const unbundled = ['iconv-lite', 'safer-buffer']
 const modulePackage = (name: string) => ({
   from: `node_modules/${name}`,
@@ -37,12 +37,12 @@ export const packageConfiguration = (
   extraMetadata: { author: { name: brand.company } },
   directories: { output, buildResources: path.join(root, 'build') },
   files: ['package.json', 'out/{main,bridge,renderer}/**', '!**/*.map', ...unbundled.map(modulePackage)],
-  // Else it looks for native modules to rebuild, and at every package that is installed.
+  // False prevents a search for native modules to rebuild, which would look at every installed package.
   beforeBuild: async () => false,
   publish: {
     provider: 'generic',
     url: `${site.apiOrigin}/api/v1/public/client/feed/public/`,
-    // Else "1.1.0-beta.1" would be announced in beta.yml, which no client reads: the address has the channel.
+    // Otherwise "1.1.0-beta.1" would be announced in `beta.yml`, which no client reads: the channel is part of `url`.
     channel: 'latest',
   },
   protocols: { name: brand.name, schemes: ['vostrala'] },
@@ -53,14 +53,14 @@ export const packageConfiguration = (
     enableEmbeddedAsarIntegrityValidation: true,
     onlyLoadAppFromAsar: true,
     enableCookieEncryption: true,
-    // Setting these breaks the signature that the shell came with, and Apple silicon starts no program with a broken one.
-    // Without a Developer ID nobody signs it anew; only a Mac can.
+    // The changed fuses break the shell's own signature, and Apple silicon doesn't start a program with a broken one.
+    // This signs the program again, in case there is no Developer ID. It only works on a Mac.
     resetAdHocDarwinSignature: packer === 'darwin',
   },
   extraResources: licencesEntry(output),
   win: {
     target: { target: 'nsis', arch: 'x64' },
-    // The client's check of its install path, which comes before a repair, looks for this name.
+    // Before a repair, the client looks for this name when it checks its install path.
     executableName: 'vostrala',
     signtoolOptions: publisher ? { certificateSubjectName: publisher } : undefined,
     extraResources: [
@@ -71,7 +71,7 @@ export const packageConfiguration = (
     ],
   },
   nsis: {
-    // Under this very name an installed client looks for its own setup program.
+    // An installed client looks for its setup program under exactly this name.
     artifactName: `${mainEdition.installer}-\${version}-x64-setup.exe`,
     perMachine: true,
     installerLanguages: 'zh_CN',
@@ -81,7 +81,7 @@ export const packageConfiguration = (
     target: ['dmg', 'zip'].map((target) => ({ target, arch: ['x64', 'arm64'] })),
     artifactName: 'vostrala-${version}-${arch}.${ext}',
     category: 'public.app-category.social-networking',
-    // Left out, this would be the launch daemon's label.
+    // Without this line, the identifier would be the label of the launch daemon.
     helperBundleId: `${APP_ID}.shell`,
     entitlements: path.join(root, 'build/entitlements.mac.plist'),
     entitlementsInherit: path.join(root, 'build/entitlements.mac.plist'),

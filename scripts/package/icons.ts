@@ -12,10 +12,10 @@ import { root } from '../root'
 
 const file = (name: string) => path.join(root, 'build', name)
 const drawing = readFileSync(file('icon.svg'), 'utf8')
-/** The clear border is for the Dock. On Windows the icon would look smaller than its neighbours. */
+/** The transparent border is for the Dock. On Windows it would make the icon look smaller than others. */
 const withoutBorder = drawing.replace('viewBox="0 0 512 512"', 'viewBox="50 50 412 412"')
 
-/** The sizes by the names that macOS has for them. */
+/** The sizes in px, by their names in an `.icns` file. */
 const MAC_SIZES = { ic11: 32, ic12: 64, ic07: 128, ic08: 256, ic09: 512, ic10: 1024 }
 const WINDOWS_SIZES = [16, 20, 24, 32, 40, 48, 64, 256]
 
@@ -25,7 +25,7 @@ interface Picture {
   pixels: Buffer
 }
 
-/** Runs in the page: it can use nothing from outside this function. */
+/** Runs in the page, so it can't use anything from outside this function. */
 async function paint([svg, side]: [string, number]) {
   const image = new Image()
   image.src = `data:image/svg+xml,${encodeURIComponent(svg)}`
@@ -44,7 +44,7 @@ function icns(pictures: Record<string, Picture>): Buffer {
   return chunk('icns', Buffer.concat(Object.entries(pictures).map(([name, { png }]) => chunk(name, png))))
 }
 
-/** A bitmap as icons hold it: rows from below, blue first, and behind them a mask that the alpha channel replaces. */
+/** Returns a bitmap as in `.ico` files: lowest row first, blue first, then an empty mask, which alpha replaces. */
 function bitmap({ side, pixels }: Picture): Buffer {
   const head = Buffer.alloc(40)
   head.writeUInt32LE(head.length, 0)
@@ -59,7 +59,7 @@ function bitmap({ side, pixels }: Picture): Buffer {
 }
 
 function ico(pictures: Picture[]): Buffer {
-  // Some places in Windows read no small picture but a bitmap.
+  // Some parts of Windows can read small pictures only as bitmaps.
   const contents = pictures.map((picture) => (picture.side < 256 ? bitmap(picture) : picture.png))
   const head = Buffer.alloc(6 + 16 * pictures.length)
   head.writeUInt16LE(1, 2)
@@ -67,7 +67,7 @@ function ico(pictures: Picture[]): Buffer {
   let offset = head.length
   for (const [index, { side }] of pictures.entries()) {
     const at = 6 + 16 * index
-    // One byte each, in which 0 means 256.
+    // Width and height have one byte each. 0 means 256.
     head.writeUInt8(side % 256, at)
     head.writeUInt8(side % 256, at + 1)
     head.writeUInt16LE(1, at + 4)
@@ -86,7 +86,7 @@ try {
     const painted = decodePng(
       Buffer.from(await page.evaluate(paint, [svg, side] as [string, number]), 'base64'),
     )!
-    // Written anew, because the browser packs its pictures loosely.
+    // The picture is encoded again, because the browser compresses it badly.
     return { side, png: encodePng(painted), pixels: painted.pixels }
   }
   const mac: Record<string, Picture> = {}

@@ -23,13 +23,13 @@ const description = `<?xml version="1.0" encoding="UTF-8"?>
 </plist>
 `
 
-/** Tells macOS how to run the helper out of the client's bundle. */
+/** Writes the file that tells macOS how to run the helper from the client's bundle. */
 export async function writeLaunchDaemon(folder: string) {
   await mkdir(folder, { recursive: true })
   await writeFile(path.join(folder, plistName), description)
 }
 
-/** Where that file goes in the bundle. */
+/** The place of the launch daemon's file in the bundle. */
 export const launchDaemonEntry = (folder: string) => ({
   from: path.join(folder, plistName),
   to: `Library/LaunchDaemons/${plistName}`,

@@ -39,7 +39,7 @@ function conditions(license: string | undefined, others: Licensed[]): string {
   return `Copyright (c) the package's authors\n\n${text ?? pages}`
 }
 
-/** The build drops the notices in the sources, but most licences ask that they come with every copy. */
+/** Collects the licences of all packages in one file. The build removes them, but most must come with every copy. */
 export async function writeLicences(folder: string) {
   const lock = JSON.parse(await readFile(path.join(root, 'package-lock.json'), 'utf8')) as {
     packages: Record<string, LockedPackage>
@@ -58,5 +58,5 @@ export async function writeLicences(folder: string) {
   await writeFile(path.join(folder, FILE), `${texts.join(`\n\n${'-'.repeat(80)}\n\n`)}\n`)
 }
 
-/** Where that file goes: beside the shell's own. */
+/** The place of this file in the package: beside the shell's own licence. */
 export const licencesEntry = (folder: string) => ({ from: path.join(folder, FILE), to: FILE })

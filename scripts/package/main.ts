@@ -29,7 +29,7 @@ function fail(sentence: string): never {
   process.exit(1)
 }
 
-/** What installed clients read first when they look for an update. */
+/** The files that installed clients read first when they look for an update. */
 const announcements: Record<System, string> = { windows: 'latest.yml', mac: 'latest-mac.yml' }
 
 const isSystem = (name: string): name is System => Object.hasOwn(foreignFiles, name)

@@ -8,8 +8,8 @@ import { writeLicences } from './licences'
 const platforms = { windows: Platform.WINDOWS, mac: Platform.MAC }
 
 /**
- * Packs the client as it was last built. Given an unpacked desktop shell, it makes the folder of an installed client
- * around that one, without an installer.
+ * Packs the last build of the client into installers. If `shell` names an unpacked desktop shell, makes only the folder
+ * of an installed client, without an installer.
  */
 export async function pack(systems: System[], settings: PackageSettings, shell?: string) {
   const chosen = systems.map((system) => platforms[system])

@@ -26,7 +26,7 @@ const readSetup = () => readFile(path.join(root, 'build/installer.nsh'), 'utf8')
 
 test.each([
   ['darwin', true],
-  // The tool that signs exists there alone.
+  // The tool for signing exists only on macOS.
   ['linux', false],
 ] as const)(
   'on %s a packed Mac client gets a new signature for its changed shell: %s',
@@ -49,11 +49,11 @@ test('an installed client finds what its setup made', async () => {
   const installer = nsis!.artifactName!.replace('${version}', '2.3.4')
   const build = { apiOrigin: 'https://vostrala.example', version: '2.3.4', arch: 'x64', edition: mainEdition }
   expect(installerDownloadUrl(build)).toMatch(new RegExp(`/${installer}$`))
-  // Two programs of one bundle under one identifier: macOS would take the shell's for the daemon.
+  // If both programs had the same identifier, macOS would take the shell's program for the daemon.
   expect(mac!.helperBundleId).not.toBe(daemonIdentity(APP_ID).label)
 
   const setup = await readSetup()
-  // The setup ends every program whose path begins like this folder.
+  // The setup ends every program whose path begins with the path of this folder.
   const folder = /define APP_FILENAME "(.+)"/.exec(setup)![1]!.toLowerCase()
   for (const { systemFolder } of [mainEdition, secondEdition])
     expect(systemFolder.toLowerCase().startsWith(folder)).toBe(false)

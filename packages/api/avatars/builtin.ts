@@ -5,7 +5,7 @@ interface BuiltinAvatar extends AvatarEntry {
   localUrl: string
 }
 
-/** What the picker offers. Not in avatar-source.ts, which would carry the names into the first script. */
+/** The preset avatars that the picker offers. In avatar-source.ts, they would enlarge the page's first script. */
 export const builtinAvatars: readonly BuiltinAvatar[] = avatarCatalogue
   .map((entry) => ({ ...entry, localUrl: localAvatarUrl(entry.slug) }))
   .filter(({ localUrl }) => localUrl)

@@ -1,4 +1,4 @@
-// Without no-inline the bundler would write the smaller files into the first script as data addresses.
+// Without `no-inline`, the bundler would embed the smaller files in the first script as data URLs.
 const files = import.meta.glob<string>('./*.webp', { eager: true, query: '?no-inline', import: 'default' })
 
 /** The client's own pictures of the preset avatars, by slug: every `<slug>.webp` in this folder. */
@@ -6,7 +6,7 @@ const avatarPictures = new Map(
   Object.entries(files).map(([file, address]) => [file.slice('./'.length, -'.webp'.length), address]),
 )
 
-/** Empty for a slug that the client has no picture of. */
+/** Returns the address of a preset avatar's picture, or an empty text if the client has none for this slug. */
 export function localAvatarUrl(slug: string): string {
   return avatarPictures.get(slug) ?? ''
 }

@@ -5,7 +5,7 @@ export interface IdentityItem {
   provider: string
   label: string
   bound: boolean
-  /** For `email` the address. */
+  /** For `email`, this is the address. */
   nickname: string
   bound_at?: string
   can_login: boolean
@@ -28,7 +28,7 @@ export interface OAuthProvider {
 export interface OAuthStart {
   ticket_id: string
   auth_url: string
-  /** A picture to scan instead. */
+  /** The address of a picture that the user can scan instead of opening `auth_url`. */
   qr_url?: string
 }
 
@@ -49,7 +49,7 @@ export interface PhoneRecord {
 export interface QrLoginTicket {
   id: string
   secret?: string
-  /** What the QR code says. */
+  /** The text in the QR code. */
   url: string
   expires_in: number
 }
@@ -68,7 +68,7 @@ export interface CaptchaConfig {
 }
 
 export interface SentCode {
-  /** Only on test platforms. */
+  /** The code itself. Only test platforms send it. */
   debug_code?: string
   /** Seconds. */
   expires_in?: number
@@ -96,15 +96,15 @@ export interface MfaStatus {
 }
 
 export interface TotpSetup {
-  /** For authenticator apps. */
+  /** The address for authenticator apps. It is shown as a QR code. */
   uri: string
   secret: string
-  /** Grouped, for typing by hand. */
+  /** `secret` in groups of characters, which are easier to type. */
   secret_formatted?: string
 }
 
 export interface RealnameVerification {
-  /** 0 before any exists. */
+  /** 0 if there is no verification yet. */
   id: number
   status: 'none' | 'initializing' | 'pending' | 'passed' | 'failed' | 'expired' | 'cancelled'
   consent_version?: string
@@ -129,7 +129,7 @@ export interface AvatarPreset {
 
 export interface SteamLibrary {
   linked: boolean
-  /** Steam wasn't readable just now; this is from the last time. */
+  /** True if Steam couldn't be read just now. The data is then from the last successful attempt. */
   stale: boolean
   synced_at?: string
   game_count: number

@@ -34,7 +34,7 @@ export interface Conversation {
 }
 
 export interface TextPayload {
-  /** `auth`: the steward asks to repair the user's network. */
+  /** `auth` if the AI steward asks for permission to repair the user's network. */
   network_repair?: string
   /** What the AI steward did for this answer. */
   tool_steps?: { label?: string; ok?: boolean }[]
@@ -60,7 +60,7 @@ export interface InvitePayload {
 }
 
 export interface CheckinPayload {
-  /** The day that a send claims. */
+  /** Set in a message that this client sends: the day for which the user checks in. */
   expected_day?: string
   day?: string
 }
@@ -80,7 +80,7 @@ export interface LuckyBagBroadcastPayload {
   prize_name?: string
 }
 
-/** What the server puts into `payload`, by kind. Other clients write some of it, so readers check what they take. */
+/** The `payload` of each kind of message. Other clients write parts of it, so readers must check what they use. */
 export interface MessagePayloads {
   text: TextPayload
   sticker: StickerPayload
@@ -101,9 +101,9 @@ export interface MessagePayloads {
 
 export type MessageKind = keyof MessagePayloads
 
-/** One message; local sends carry the three fields at the end as well. */
+/** One message. Only messages that this client is sending have the last three fields. */
 export interface ChatMessage {
-  /** 0 until the server has confirmed it. */
+  /** 0 until the server has confirmed the message. */
   id: number
   conversation_id: number
   /** The place in the conversation, from 1; 0 until confirmed. */
@@ -112,7 +112,7 @@ export interface ChatMessage {
   sender_user_id: number | null
   sender_nickname?: string
   sender_is_steward?: boolean
-  /** Kinds that this client doesn't know are shown as such. */
+  /** May be a kind that this client doesn't know. The user is then asked to update the client. */
   kind: string
   body: string
   payload: Record<string, unknown>
@@ -130,7 +130,7 @@ export interface ChatMessage {
   error?: string
 }
 
-/** What this client sends. */
+/** The kinds of messages that this client can send. */
 export type OutgoingKind = 'text' | 'sticker' | 'image' | 'checkin'
 
 export interface OutgoingMessage {
@@ -142,7 +142,7 @@ export interface OutgoingMessage {
   client_msg_id: string
 }
 
-/** The stored message; a check-in is answered with more. */
+/** The reply to a sent message: the message as stored. After a check-in, it also contains the answers to it. */
 export interface SentMessage extends ChatMessage {
   checkin_reply?: ChatMessage
   checkin_greeting?: ChatMessage
@@ -151,7 +151,7 @@ export interface SentMessage extends ChatMessage {
 
 export interface ConversationListResult {
   items: Conversation[]
-  /** Sent back to get only what changed since. */
+  /** Sent as `since` in the next request, to get only the changes. */
   cursor: string
   /** Every service conversation that the user still has. */
   service_conversation_ids?: number[]
@@ -168,7 +168,7 @@ export interface MessageHistoryQuery {
   limit?: number
 }
 
-/** What opening a conversation answers: the row, with what it knows better in its summary. */
+/** The reply to opening a conversation. Fields in `conversation_summary` take precedence over the fields beside it. */
 export interface OpenedConversation extends Partial<Conversation> {
   id: number
   kind: ConversationKind
@@ -205,7 +205,7 @@ export interface ConversationParticipant {
 export interface MentionMembersPage {
   items: ConversationParticipant[]
   can_mention_all: boolean
-  /** 0 or absent at the end. */
+  /** Sent as `after` to get the next page. 0 or absent on the last page. */
   next_cursor?: number
 }
 

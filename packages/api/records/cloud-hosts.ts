@@ -1,5 +1,5 @@
 export interface CloudHostVersion {
-  /** Sent as `egg_type_id`. */
+  /** Sent as `egg_type_id` when a host is created. */
   id: number
   version: string
   subver: string
@@ -100,7 +100,7 @@ export interface CloudGameStatus {
   /** The machine's own state, such as `booting`. */
   host_status?: string
   mc?: {
-    /** With formatting codes. */
+    /** The server's message of the day, with formatting codes. */
     motd: string
     edition: string
     /** A PNG picture as data URL. */

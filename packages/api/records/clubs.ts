@@ -23,7 +23,7 @@ export interface Club {
 }
 
 export interface ClubPricing {
-  /** One month. */
+  /** The price of one month. */
   membership: PriceOffer
 }
 
@@ -60,7 +60,7 @@ export interface ClubApplicationRequest {
   reason: string
 }
 
-/** Day tickets, a text to confirm, or a prize that the organiser hands out. */
+/** `voucher`: day tickets. `content`: a text that the user must confirm. `manual`: a prize from the organiser. */
 export type CheckinRewardKind = 'voucher' | 'content' | 'manual'
 export type CheckinRewardState = 'pending' | 'issued' | 'fulfilled' | 'expired'
 
@@ -77,7 +77,7 @@ export interface CheckinReward {
   blocked_reason: string
 }
 
-/** Day tickets, given once in a month that has this many check-ins. */
+/** A reward in day tickets, given once in every month with this many check-ins. */
 export interface CheckinMilestone {
   days: number
   quantity: number
@@ -89,7 +89,7 @@ export interface CheckinStatus {
   checked_today: boolean
   /** YYYY-MM. */
   month: string
-  /** YYYY-MM-DD; days run in China Standard Time. */
+  /** YYYY-MM-DD, in China Standard Time. */
   today: string
   days: string[]
   monthly_count: number
@@ -125,7 +125,7 @@ export interface CheckinCampaign {
 export interface CampaignProgress {
   current: number
   complete: boolean
-  /** The streak broke and the campaign is lost. */
+  /** True if the user has missed a day and can't complete the campaign any more. */
   failed: boolean
 }
 
@@ -153,7 +153,7 @@ export interface ContentReward {
   state: CheckinRewardState
   content: string
   claim_url: string
-  /** Where the link stands in the text, in UTF-16 units. */
+  /** The positions of the link in `content`, in UTF-16 units. */
   claim_link_offsets: number[]
   claim_ends_at: string | null
 }
@@ -163,9 +163,9 @@ export interface ContentRewardClaim {
   messages: ChatMessage[]
 }
 
-/** Of a `checkin_result` message. */
+/** The payload of a `checkin_result` message. */
 export interface CheckinResultPayload {
-  /** False when the day had been recorded before. */
+  /** False if the user had already checked in on this day. */
   recorded: boolean
   day: string
   monthly_count: number
@@ -179,12 +179,12 @@ export interface CheckinResultPayload {
   }[]
 }
 
-/** Of a `checkin_reward` message. */
+/** The payload of a `checkin_reward` message. */
 export interface CheckinRewardPayload {
   club_id: number
   reward_id: number
   reward_name: string
   text: string
-  /** `issued`; anything else invites the user to confirm the reward. */
+  /** `issued` if the user has received the reward. With any other value, the user is invited to confirm it. */
   phase: string
 }

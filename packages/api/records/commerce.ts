@@ -1,6 +1,5 @@
 import type { Page } from './page'
 
-/** Money is in cents. */
 export interface PriceOffer {
   price_cents: number
   list_price_cents: number
@@ -10,7 +9,7 @@ export interface PriceOffer {
 
 export interface PlatformPricing {
   membership: PriceOffer
-  /** One day ticket. */
+  /** The price of one day ticket. */
   ticket?: PriceOffer
   ticket_balance?: number
 }
@@ -42,9 +41,9 @@ export interface OrderCreated extends Order {
 
 export interface RedeemPreview {
   kind: string
-  /** Days. */
+  /** The number of days that the code is worth. */
   value: number
-  /** The code may be used at any club whose fee it covers. */
+  /** True if the user must choose a club. The code can be used at any club whose fee it covers. */
   needs_club: boolean
   clubs: { id: number; name: string; price_cents: number; eligible: boolean }[]
   club_id: number | null
@@ -65,7 +64,7 @@ export interface TicketStatus {
 export interface TicketRedemptionRequest {
   club_id: number
   quantity: number
-  /** The same for every attempt at one redemption. */
+  /** Stays the same when a redemption is sent again. */
   request_id: string
 }
 

@@ -13,7 +13,7 @@ export interface Event {
   ends_at: string
   enroll_starts_at?: string
   enroll_ends_at?: string
-  /** `ongoing`, `ended`, or a state before. */
+  /** `ongoing`, `ended`, or any state before the event begins. */
   status: string
   tier?: string
   /** Null for an event of the platform itself. */
@@ -42,7 +42,7 @@ export interface EventRegistration {
   team_id: number | null
   team_name?: string
   role?: EventTeamRole
-  /** The event's panel for this player. */
+  /** The address of the event's panel for this player. */
   panel_url?: string
 }
 
@@ -105,7 +105,7 @@ export interface EventMatch {
   bracket: string
   round: number
   ordinal: number
-  /** `live`, `finished`, or a state before. */
+  /** `live`, `finished`, or any state before the match begins. */
   status: string
   home_team_id: number | null
   away_team_id: number | null

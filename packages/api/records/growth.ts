@@ -1,8 +1,8 @@
 export interface Medal {
   id: number
-  /** A title of a game's ladder, or one given for events and the like. */
+  /** `exp`: a title that is earned by playing one game. `honor`: a title that is awarded, for example at an event. */
   kind: 'exp' | 'honor'
-  /** Empty for a medal of no single game. */
+  /** Empty for a medal that doesn't belong to one game. */
   game: string
   name: string
   description: string
@@ -35,12 +35,12 @@ export interface GameGrowth {
 export interface Growth {
   totals: Omit<GameGrowth, 'game'>
   games: GameGrowth[]
-  /** Those that the user owns. */
+  /** The medals that the user owns. */
   medals: (Pick<Medal, 'id' | 'game' | 'name' | 'description' | 'icon_url' | 'color' | 'rarity'> &
     Partial<Medal>)[]
   medal_displays: MedalDisplay[]
   monthly?: {
-    /** Minutes a month and game that earn experience. */
+    /** How many minutes per month earn experience in each game. */
     cap_minutes?: number
     exp_per_minute: number
     per_game: { game: string; used_minutes: number }[]

@@ -14,7 +14,7 @@ export interface LadderRung {
 export interface RoomNetLease {
   provider: string
   epoch: number
-  /** For the core only; nobody on the way looks into it. */
+  /** Settings for the core, passed on unchanged. The client only reads `network_secret`, to keep it out of reports. */
   config: Record<string, unknown>
   transport: {
     ladder: LadderRung[]
@@ -49,7 +49,7 @@ export interface NetSampleReport {
   }
 }
 
-/** Who reports goes with every report. */
+/** The client that sends a report. These fields are part of every report. */
 export interface NetReporter {
   backend_version: string
   platform: string
@@ -75,7 +75,7 @@ export interface NetQualityReport {
   anchor: unknown
   node: unknown
   listening: boolean
-  /** How the chosen anchor is reached; empty without one. */
+  /** How this client reaches the chosen anchor. Empty without an anchor. */
   path: 'p2p' | 'relay' | ''
   /** Nickname, latency, loss and link of each player. */
   peers: [string, number | null, number | null, string][]
@@ -92,7 +92,7 @@ export interface NetQualityRow {
   grade?: number
   measuring?: boolean
   node_grade?: number
-  /** `node` for the host's link to the server. */
+  /** `node` if the row describes the host's link to the server. */
   target?: string
   cause?: string
   limited_by?: string[]

@@ -6,7 +6,7 @@ export interface Page<T> {
   page_size: number
 }
 
-/** A whole list; the server may leave an empty one out. */
+/** A complete list. The server may leave out `items` if the list is empty. */
 export interface Items<T> {
   items?: T[]
 }

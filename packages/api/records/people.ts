@@ -25,10 +25,10 @@ export interface PeopleEntry {
   id: number
   nickname: string
   avatar_url: string
-  /** By game code; the empty key holds what is known without a game. */
+  /** The medals by game code. The empty key holds the medals that are known without a game. */
   medals: Record<string, MedalSlot>
   /** When the newest data for this entry was seen, in milliseconds. */
   seen_at: number
-  /** Milliseconds: when a lookup last covered the user; 0 when never. */
+  /** When a lookup last covered the user, in milliseconds. 0 if none has. */
   checked_at: number
 }

@@ -14,7 +14,7 @@ export interface ReferralBinding {
 }
 
 export interface ReferralStatus {
-  /** The account may still enter a code. */
+  /** Whether the account can still enter a referral code. */
   can_fill: boolean
   expires_at: string | null
   server_now: string
@@ -26,7 +26,7 @@ export interface ReferralPreview {
   club: { name: string; avatar_url: string }
   inviter_name: string
   newcomer_days: number
-  /** Sent back when the code is bound. */
+  /** Sent as `policy_version` when the code is bound. */
   version: string | number
 }
 
@@ -47,7 +47,7 @@ export interface ReferralRecord {
 
 export interface MembershipGrant {
   id: number
-  /** `passphrase`, or a sign-in grant. */
+  /** `passphrase`, or any other value for a reward for signing in. */
   source: string
   title: string
   club_id: number

@@ -11,11 +11,11 @@ export interface StreamLink {
 export interface RoomMatch {
   id: number
   status: 'pending' | 'live' | 'finished'
-  /** The user's team plays in it. */
+  /** Whether the user's team plays in this match. */
   mine: boolean
   bound_room_id: number | null
   stage_name: string
-  /** Empty while undecided, like `away_name`. */
+  /** Empty until the team is known, like `away_name`. */
   home_name: string
   away_name: string
   home_score: number | null
@@ -27,7 +27,7 @@ export interface RoomMember {
   user_id: number
   nickname: string
   role: 'host' | 'player'
-  /** By the host. */
+  /** Whether the host has muted this member. */
   voice_muted: boolean
   game_exp: number
   virtual_ip?: string
@@ -48,13 +48,13 @@ export interface DepartedMember {
   left_at: string
 }
 
-/** The points that may join, both ends included; null leaves an end open. */
+/** The points that a player needs to join, both limits included. Null means no limit. */
 export interface PointsRange {
   min_points: number | null
   max_points: number | null
 }
 
-/** What lists and the room screen have in common. */
+/** The fields of a room that lists and the room screen both show. */
 interface RoomFacts extends PointsRange {
   id: number
   code: string
@@ -103,9 +103,9 @@ export interface RoomDetail extends RoomFacts {
   club_invite_template: string
   current_match: RoomMatch | null
   closed_reason: string
-  /** Only for those who hold a seat. */
+  /** Only sent to users who hold a seat in the room. */
   notice?: string
-  /** The players' own network, or a rented host. */
+  /** `p2p`: the room uses the players' own network. `cloud`: it uses a rented host. */
   mode: 'p2p' | 'cloud'
   voice_mute_all: boolean
   voice_allow_unmute: boolean
@@ -174,7 +174,7 @@ export interface RoomCreateRequest {
   game: string
   club_id: number | null
   event_id: number | null
-  /** Only together with an event. */
+  /** Only allowed together with `event_id`. */
   match_id: number | null
   max_players: number
   min_points?: number
@@ -187,7 +187,7 @@ export interface RoomCreateRequest {
   mode: 'p2p' | 'cloud'
 }
 
-/** The outcome of a stay, answered to the one who leaves. */
+/** The reply to leaving a room: what the user has earned there. */
 export interface SettleResult {
   settled: boolean
   exp: number
@@ -245,7 +245,7 @@ export interface LuckyBagPrize {
 export interface LuckyBagStatus {
   claimed: boolean
   can_claim: boolean
-  /** Why not, for the user. */
+  /** The reason why the user can't claim, as a text for the user. */
   reason: string
   claim?: { won: boolean; prize?: Pick<LuckyBagPrize, 'name'> & Partial<LuckyBagPrize> }
 }

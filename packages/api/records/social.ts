@@ -69,7 +69,7 @@ export interface PlayerCard {
   }
   totals: { exp: number; minutes: number; rooms_played: number }
   medal_displays: PlayerMedal[]
-  /** By the signed-in user. */
+  /** Whether the signed-in user has blocked this player. */
   blocked: boolean
 }
 

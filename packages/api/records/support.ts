@@ -61,7 +61,7 @@ export interface SupportTicket extends SupportTicketSummary {
   score?: number | null
 }
 
-/** The client that the user writes from. */
+/** Describes the client in which the user writes the ticket. */
 export interface TicketDiagnostics {
   app_version: string
   platform: string

@@ -6,7 +6,7 @@ export interface VoiceParticipantState {
   channel_revision: number
 }
 
-/** Entry to a room's voice; made for one channel and one revision of the user's membership in it. */
+/** Gives access to a room's voice. Only valid for one channel and one revision of the user's membership in it. */
 export interface VoiceToken {
   url: string
   token: string
@@ -44,6 +44,6 @@ export interface MatchMediaStart {
 }
 
 export interface MatchMediaStatus {
-  /** `recording`, `ready`, `failed`, or a state on the way. */
+  /** `recording`, `ready`, `failed`, or any state in between. */
   recording_status: string
 }

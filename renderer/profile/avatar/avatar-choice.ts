@@ -10,18 +10,18 @@ const MAX_BYTES = 8 * 1024 * 1024
 const builtins: AvatarPreset[] = builtinAvatars.map(({ localUrl, ...entry }) => ({ ...entry, url: localUrl }))
 const localPictures = new Map(builtins.map(({ slug, url }) => [slug, url]))
 
-/** Category by category, in the order in which they first occur. */
+/** Groups the presets by category. The categories keep the order in which they first occur. */
 function byCategory(presets: AvatarPreset[]): AvatarPreset[] {
   const order = [...new Set(presets.map(({ category }) => category))]
   return presets.toSorted((one, other) => order.indexOf(one.category) - order.indexOf(other.category))
 }
 
-/** The user's new avatar: a preset, or a picture of their own. */
+/** Lets the user choose a new avatar: a preset, or their own picture. */
 export function useAvatarChoice(onSaved: () => void) {
   const account = useAccount()
   const { crop, cancel } = useImageCrop()
   const presets = shallowRef<AvatarPreset[]>([])
-  /** The preset that is being saved, or `upload`. */
+  /** The slug of the preset that is being saved, `upload` for the user's own picture, or an empty text. */
   const pending = ref('')
   const error = ref('')
 
@@ -37,7 +37,7 @@ export function useAvatarChoice(onSaved: () => void) {
   api
     .listAvatarPresets()
     .then((listed) => (presets.value = listed))
-    // The client's own pictures stay.
+    // Without the server's list, the client's own presets are offered.
     .catch(() => {})
 
   let hasLeft = false

@@ -6,7 +6,7 @@ import { pointDelta, points, pointText } from '../../people'
 import { groupTitles } from './title-groups'
 import { useWornTitles } from './worn-titles'
 
-/** Minutes online a month and game that earn points, where the server doesn't say. */
+/** How many minutes per month earn points in each game, if the server sends no limit. */
 const CAP_MINUTES = 6000
 
 const reasonText: Record<string, string> = {
@@ -22,7 +22,7 @@ function hours(minutes?: number | null): string {
   return `${Math.floor(minutes / 60)} 小时${rest ? ` ${rest} 分` : ''}`
 }
 
-/** Of experience, which is counted in minutes online. */
+/** Says what is missing for the next title. `missing` is experience: 1 for each minute online, 60 for each point. */
 function remainText(missing: number): string {
   const exp = Math.max(0, missing)
   return `还需 ${Math.ceil(exp / 60)} 积分 · 约 ${hours(exp)}`
@@ -35,7 +35,7 @@ export function useGrowthModel() {
   const resources = [growth, medals, records]
   const { actionError, ...titles } = useWornTitles()
 
-  /** Until the user has closed it, or it is over. */
+  /** The error of loading. Empty after the user has closed it, or when loading has succeeded. */
   const loadError = ref('')
   watch(
     () => resources.map(({ errorText }) => errorText.value).find(Boolean) ?? '',
@@ -73,7 +73,7 @@ export function useGrowthModel() {
       mine.value.toSorted((one, other) => awardTime(other) - awardTime(one) || other.id - one.id),
     ),
     dateTime: formatMonthDayTime,
-    /** Null while nobody knows whether there are any. */
+    /** Null if the records couldn't be loaded. */
     ledger: computed(() => (records.errorText.value ? null : records.data.value)),
     reasonText,
   }

@@ -89,7 +89,7 @@ test('a change sends all that is worn in the game, and the next one waits for th
   await press('荣誉13，点击展示')
   expect(page.sent(wearing)).toEqual([{ normal_medal_id: null, honor_medal_ids: [11] }])
 
-  // The reload fails for good; what was changed must still be part of the next change.
+  // The reload fails permanently. The next change must still include the previous one.
   page.answers['GET /me/growth'] = refusal('忙')
   await reload.give(Response.json({}, { status: 400 }))
   await press('荣誉13，点击展示')

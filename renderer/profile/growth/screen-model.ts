@@ -7,7 +7,7 @@ type GrowthScreen = ReturnType<typeof bindModel>
 
 const screenKey: InjectionKey<GrowthScreen> = Symbol('growth-screen')
 
-/** The page's one model, live or a tour's, for all its parts. */
+/** Creates the model that all parts of the growth page share. In a guided tour, it is the tour's model. */
 export function provideGrowth(): GrowthScreen {
   const model = bindModel()
   provide(screenKey, model)

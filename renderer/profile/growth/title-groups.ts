@@ -3,17 +3,17 @@ import type { GameGrowth, Medal } from '@vostrala/api/records/growth'
 /** A game's ladder of titles and how far the user has come on it. */
 export interface TitleGroup {
   game: string
-  /** The highest one that the user owns. */
+  /** The highest title that the user owns. */
   current?: Medal
   next?: Medal
   exp: number
-  /** Where the step to the next title began. */
+  /** The experience at which the current title was reached. 0 without a title. */
   start: number
-  /** Of that step, 0 to 100. */
+  /** The progress from `start` to the next title, from 0 to 100. */
   percent: number
   /** Missing until the user has played the game. */
   stat?: GameGrowth
-  /** Some games have honours only. */
+  /** False if the game has only honours. */
   hasNormalTitles: boolean
   honors: Medal[]
 }
@@ -21,7 +21,7 @@ export interface TitleGroup {
 const byRequirement = (one: Medal, other: Medal) =>
   one.exp_required - other.exp_required || one.sort_order - other.sort_order || one.id - other.id
 
-/** The games that the user plays come first. */
+/** Returns the titles of each game. Games that the user has played come first. */
 export function groupTitles(played: readonly GameGrowth[], catalogue: readonly Medal[]): TitleGroup[] {
   const stats = new Map(played.map((stat) => [stat.game, stat]))
   const titled = catalogue.filter(({ kind, game, owned }) => kind === 'exp' || (owned && game))

@@ -18,7 +18,7 @@ export function useWornTitles() {
     (growth.value?.medal_displays ?? []).filter((worn) => worn.game === game)
   const isDisplayed = (game: string, id: number) => gameDisplays(game).some(({ medal_id }) => medal_id === id)
 
-  /** What the game's worn titles would be with this one put on or taken off. */
+  /** Returns the titles that are worn in this game after the given title has been put on or taken off. */
   function toggled(game: string, { id, kind }: Medal) {
     const worn = gameDisplays(game)
     const main = worn.find(({ slot }) => slot === 0)?.medal_id ?? null
@@ -31,7 +31,7 @@ export function useWornTitles() {
 
   async function wear(game: string, { main, honors }: ReturnType<typeof toggled>) {
     await api.setMedalDisplay(game, main, honors)
-    // Each change sends the game's whole set: were this one missing because the reload fails, the next would undo it.
+    // Each change sends all titles in the cache. Without this one, the next change would undo it if a reload fails.
     const own = [main ?? [], honors].flat().map((medal_id) => ({
       game,
       medal_id,
@@ -41,7 +41,7 @@ export function useWornTitles() {
       const others = shown.medal_displays.filter((worn) => worn.game !== game)
       return { ...shown, medal_displays: [...others, ...own] }
     })
-    // The user's name stands in chats, on the board and on a card of its own.
+    // The user's titles are also shown in chats, on the leaderboard and on the player card.
     lookupPeople([useAccount().currentUser!.id], true)
   }
 

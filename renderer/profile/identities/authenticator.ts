@@ -6,7 +6,7 @@ import { featureFlags, refreshResources } from '../../core/data'
 import { cachedRef, useResource } from '../../core/resources'
 import { failureText } from '../../ui'
 
-/** Binding an authenticator: not bound, waiting for its first code (`mfaSetup`), or bound. */
+/** Binds an authenticator to the account. `mfaSetup` is set while the authenticator's first code is awaited. */
 export function useAuthenticator() {
   const mfaQuery = reactive(useResource('mfa', []))
   const mfa = cachedRef('mfa', [])
@@ -29,12 +29,12 @@ export function useAuthenticator() {
       mfaError.value = failureText(failure, otherwise)
     } finally {
       mfaBusy.value = false
-      // After a failure too: the user may have bound an authenticator in VerificationDialog, which opened for this.
+      // Also needed after a failure: the request may have opened `VerificationDialog`, which can bind an authenticator.
       void refreshResources(['mfa'])
     }
   }
 
-  /** Shown at once: until the server has been asked again, the dialog would offer what has just been done. */
+  /** Shows the new state immediately. Before the state is reloaded, the dialog would offer the same change again. */
   function settle(done: string, codes: string[] | null) {
     mfa.value = { enabled: codes !== null, recovery_remaining: codes?.length }
     mfaSetup.value = null
@@ -46,9 +46,9 @@ export function useAuthenticator() {
     () => mfa.value?.enabled,
     (enabled) => {
       if (!enabled) return
-      // Bound in VerificationDialog, which `startMfa` had opened; its own refusal is no news to the user any more.
+      // The authenticator was bound in `VerificationDialog`, opened by `startMfa`. The error of `startMfa` is outdated.
       if (!mfaSetup.value) mfaError.value = ''
-      // Bound elsewhere, the key that waits here is worth nothing.
+      // If the authenticator was bound elsewhere, the key in `mfaSetup` is no longer valid.
       mfaSetup.value = null
     },
   )

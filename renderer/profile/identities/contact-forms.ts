@@ -32,7 +32,7 @@ export function usePhoneForm() {
     return dialog.submit(async () => {
       if (phoneMode.value === 'bind') await api.bindPhone(phone, code)
       else await api.rebindPhone(oldCode, phone, code)
-      // The reply has changed the number already; what else depends on it follows.
+      // The reply has already updated the phone number. This reloads everything else that depends on it.
       void api.refreshMe().catch(() => {})
     })
   }
@@ -69,7 +69,7 @@ export function useEmailForm(identities: Readonly<Ref<Identities | null>>) {
       const { expires_in: seconds = 0 } = await api.sendEmailCode(email)
       return `验证码已发送，${Math.round(seconds / 60)} 分钟内有效。没收到的话看看垃圾邮件`
     })
-    // `sendCode` keeps the last hint after a refusal, whose "分钟内有效" would read as if the minutes began anew.
+    // After a refusal, `sendCode` keeps the last hint. Its "分钟内有效" would look as if the time had started again.
     if (dialog.error.value) dialog.hint.value = ''
   }
 

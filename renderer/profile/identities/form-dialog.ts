@@ -3,9 +3,9 @@ import { accountSignal, refreshResources } from '../../core/data'
 import { failureText, frameNotice } from '../../ui'
 
 /**
- * A dialog with one small form that changes how the account is reached. It can be left while it is being sent, and
- * every opening starts anew: what an earlier one has asked for neither closes it nor speaks in it. That one's failure
- * is told outside, with what should have been changed.
+ * A dialog with one small form that changes a way to sign in. The user can close the dialog while the form is being
+ * sent. Each time it opens, the form is empty, and an earlier request neither closes it nor shows anything in it. If
+ * that request fails, a notice outside the dialog says so and names the `subject`.
  */
 export function useFormDialog<Form extends object>(subject: string, empty: () => Form) {
   const isOpen = ref(false)
@@ -21,10 +21,10 @@ export function useFormDialog<Form extends object>(subject: string, empty: () =>
     sending.value = false
     hint.value = ''
   }
-  // On closing too: a password isn't kept for longer than its form is seen.
+  // The form is also cleared when the dialog closes, so that a password isn't kept longer than needed.
   watch(isOpen, reset, { flush: 'sync' })
 
-  /** `send` resolves with what to say about the code that is on its way. */
+  /** Requests a code. `send` resolves with the hint that is shown after the code has been sent. */
   async function sendCode(send: () => Promise<string>) {
     if (sending.value) return
     const own = form.value
@@ -36,7 +36,7 @@ export function useFormDialog<Form extends object>(subject: string, empty: () =>
     )
     if (own !== form.value) return
     sending.value = false
-    // The code that was sent before a refusal is still good.
+    // After a refusal, the last hint stays, because the code that was sent before is still valid.
     if (outcome.sent) hint.value = outcome.sent
     error.value ||= outcome.failed
   }
@@ -57,7 +57,7 @@ export function useFormDialog<Form extends object>(subject: string, empty: () =>
       else if (!account.aborted) frameNotice.show(`${subject}：${reason}`, { about: subject })
     } finally {
       busy.value = false
-      // After a refusal too: the user may have bound an authenticator in VerificationDialog, which opened for this.
+      // Also needed after a failure: the request may have opened `VerificationDialog`, which can bind an authenticator.
       void refreshResources(['identities', 'mfa'])
     }
   }

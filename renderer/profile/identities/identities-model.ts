@@ -4,7 +4,7 @@ import { useIdentityList } from './identity-list'
 import { useOAuthBinding } from './oauth-binding'
 import { useSteamLibrary } from './steam-library'
 
-/** The ways into the account, and what protects it. */
+/** The ways to sign in to the account, and its protection. */
 export function useIdentitiesModel() {
   const list = useIdentityList()
   return {

@@ -27,13 +27,13 @@ function isOffered({ provider }: IdentityItem): boolean {
   return diagnosticsVisible.value || !['qq', 'wechat', 'steam'].includes(provider)
 }
 
-/** What the account can be reached and signed in by. */
+/** The phone number, e-mail address and accounts of other companies with which the user can be reached or sign in. */
 export function useIdentityList() {
   const { currentUser } = useSession()
   const identitiesQuery = reactive(useResource('identities', []))
   const identities = computed(() => identitiesQuery.data)
 
-  /** A phone number that came with the registration has no date of its own to tell. */
+  /** Whether to show when the identity was bound. Not needed for a phone number that was bound at registration. */
   function showBoundAt({ provider, bound_at: boundAt }: IdentityItem): boolean {
     if (!boundAt) return false
     return provider !== 'phone' || formatDate(boundAt) !== formatDate(currentUser.value?.created_at)

@@ -5,7 +5,7 @@ import { featureFlags, refreshResources, useLatest } from '../../core/data'
 import { diagnosticsVisible } from '../../core/diagnostics-mode'
 import { failureText } from '../../ui'
 
-/** Binds an account of another company. */
+/** Binds an account of another company to the user's account. */
 export function useOAuthBinding() {
   const bindingBusy = ref('')
   const bindingError = ref('')

@@ -9,7 +9,7 @@ interface Filters {
   clubId: Ref<number | 'all'>
 }
 
-/** Saves the board as it stands on the page. */
+/** Saves the board as a picture that looks as the board does on the page. */
 export function useBoardExport({ period, game, clubId }: Filters) {
   const boardRef = shallowRef<HTMLElement | null>(null)
   const exporting = ref(false)

@@ -1,26 +1,26 @@
 import { bridge } from '../../core/bridge'
 import { readAsDataUrl, readAsPng } from '../../core/data-url'
 
-/** For sharp words on any screen. */
+/** The picture has twice the size of the board, so that its text is sharp on any screen. */
 const SCALE = 2
 
 /**
- * Draws the board as it stands on the page, as a PNG data URL.
+ * Returns a PNG data URL with the board as it looks on the page.
  *
- * A canvas can't draw HTML, but it can draw an SVG picture, and that may hold HTML. Such a picture knows nothing of the
- * page around it and loads nothing. So it carries all that the board needs: a copy of the board, the page's style
- * rules, its pictures as data URLs, and the files of its font.
+ * A canvas can't draw HTML, but it can draw an SVG picture that contains HTML. Such a picture can't use the styles of
+ * the page around it, and can't load files. It therefore contains everything that the board needs: a copy of the board,
+ * the page's style rules, its pictures as data URLs, and the files of its font.
  */
 export async function drawBoard(board: HTMLElement): Promise<string> {
   await document.fonts.ready
   const bounds = board.getBoundingClientRect()
-  // Half a pixel would leave a see-through edge.
+  // With half a pixel, the picture would have a partly transparent edge.
   const [width, height] = [Math.ceil(bounds.width), Math.ceil(bounds.height)]
   const copy = board.cloneNode(true) as HTMLElement
   copy.style.margin = '0'
   const [fonts] = await Promise.all([fontRules(board.textContent), carryPictures(board, copy)])
 
-  // `:root` is the SVG here. What the page has for `html` and `body` finds elements of its own.
+  // `:root` is the SVG in this picture. The page's style rules for `html` and `body` need elements of their own.
   const svg = `
     <svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" data-theme="${document.documentElement.dataset.theme}">
       <style><![CDATA[${[...pageRules(), ...fonts].join('\n')}]]></style>
@@ -32,14 +32,14 @@ export async function drawBoard(board: HTMLElement): Promise<string> {
   return toPng(picture, width * SCALE, height * SCALE)
 }
 
-/** Without the characters that players may have in their names, and XML may not have at all. */
+/** Converts an element to XML, without the characters that a player's name can contain but XML can't. */
 const toXml = (element: HTMLElement) =>
   new XMLSerializer().serializeToString(element).replace(/(?![\t\n\r])[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, '')
 
 async function loadPicture(src: string) {
   const picture = new Image()
   picture.src = src
-  // The browser's own words are English.
+  // The browser's own error message is in English.
   await picture.decode().catch(() => Promise.reject(new Error('导出失败')))
   return picture
 }
@@ -50,10 +50,10 @@ function toPng(picture: HTMLImageElement, width: number, height: number): Promis
   return readAsPng(canvas)
 }
 
-/** Puts data URLs into the copy in place of the board's pictures. One that can't be read is left out. */
+/** Replaces the pictures in the copy by data URLs. A picture that can't be read is removed. */
 async function carryPictures(board: HTMLElement, copy: HTMLElement) {
   const copies = copy.querySelectorAll('img')
-  // Many players wear the same titles.
+  // Each picture is converted only once for each width, because many players wear the same titles.
   const carried = new Map<string, Promise<string>>()
   await Promise.all(
     [...board.querySelectorAll('img')].map(async ({ currentSrc, offsetWidth, offsetHeight }, index) => {
@@ -62,7 +62,7 @@ async function carryPictures(board: HTMLElement, copy: HTMLElement) {
       if (!carried.has(key)) carried.set(key, shrink(currentSrc, offsetWidth, offsetHeight))
       try {
         own.src = await carried.get(key)!
-        // A title's picture that takes the colour of its text is its own mask.
+        // A title's picture that takes the colour of the text is also its own mask.
         if (own.style.maskImage) own.style.maskImage = `url(${own.src})`
       } catch {
         own.remove()
@@ -71,9 +71,9 @@ async function carryPictures(board: HTMLElement, copy: HTMLElement) {
   )
 }
 
-/** A picture's data URL, no larger than the board draws it: an avatar may be a whole photo. */
+/** Returns a picture as a data URL, reduced to the size that the board needs: an avatar may be a large photo. */
 async function shrink(src: string, width: number, height: number): Promise<string> {
-  // The page may show what lies at another origin, but not read it.
+  // The page can show pictures from other origins, but can't read them. The main process reads them instead.
   const picture = await loadPicture(/^https?:/.test(src) ? await bridge().app.readImage(src) : src)
   const { naturalWidth, naturalHeight } = picture
   const scale = SCALE * Math.max(width / naturalWidth, height / naturalHeight)
@@ -89,8 +89,8 @@ const pageRules = () =>
     .map(({ cssText }) => cssText)
 
 /**
- * The page's own font comes in a hundred files, each for a few ranges of characters. The browser has loaded those for
- * which it found no installed font; of these the text needs some. Where the system has Chinese fonts there are none.
+ * Returns the rules of the fonts that the text needs, with the font files inside. The page's font has a hundred files.
+ * The browser has loaded those with characters that no installed font has: none on a system with Chinese fonts.
  */
 function fontRules(text: string): Promise<string[]> {
   const loaded = [...document.fonts].filter(({ status }) => status === 'loaded')
@@ -107,7 +107,7 @@ function fontRules(text: string): Promise<string[]> {
   )
 }
 
-/** The range is written as in "U+4E00-4E1F, U+4E2D". */
+/** Whether a range such as "U+4E00-4E1F, U+4E2D" contains a character. */
 const covers = (range: string, character: number) =>
   range.split(',').some((part) => {
     const [first, last = first] = part.replace('U+', '').split('-')

@@ -22,9 +22,9 @@ export function useLeaderboardModel() {
   watch(
     myClubs,
     (clubs) => {
-      // Else a club that the user has left would narrow the board for good: its entry is gone from the selector.
+      // The board must not stay limited to a club that the user has left, because it is no longer in the selector.
       if (!clubs.some(({ club_id }) => club_id === clubId.value)) clubId.value = 'all'
-      // A membership comes without its club's name, which the reply brings into the directory.
+      // A membership doesn't contain the club's name. The reply to this request adds the name to the directory.
       for (const { club_id } of clubs) if (!clubEntry(club_id)) api.getClubDetail(club_id).catch(() => {})
     },
     { immediate: true },
@@ -42,7 +42,7 @@ export function useLeaderboardModel() {
     clubs: myClubs,
     clubId,
     clubName,
-    // Between two tries of the first load nothing is under way.
+    // `isLoading` alone would be false during the pause before a failed first load is tried again.
     loading: computed(() => query.isLoading.value || query.loading.value),
     error: query.errorText,
     board,

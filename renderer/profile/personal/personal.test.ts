@@ -10,7 +10,7 @@ import { frameNotice } from '../../ui'
 import ProfileView from './ProfileView.vue'
 import { useGiftRedemption } from './purchases/gift-redemption'
 
-// Each has tests of its own, and asks for more of the machine than this page.
+// These panels have their own tests, and need more of the bridge than this file provides.
 vi.mock('../settings', () => {
   const panel = { render: () => null }
   const names = ['NetworkSettings', 'SocialPreferencesSettings', 'ThemeToggle', 'UsageGuideActions']

@@ -7,7 +7,7 @@ type ProfileModel = ReturnType<typeof bindModel>
 
 const modelKey: InjectionKey<ProfileModel> = Symbol('profile')
 
-/** The page's one model, live or a tour's, for all its cards and dialogs. */
+/** Creates the model that all cards and dialogs of the page share. In a guided tour, it is the tour's model. */
 export function provideProfile(): ProfileModel {
   const model = bindModel()
   provide(modelKey, model)

@@ -31,10 +31,10 @@ export function useSocialSettings() {
   const savingNotifications = ref(false)
   const notificationPrefs = shallowRef(defaultNotificationPrefs)
   const machineRead = ref(false)
-  /** The account's record may also come later, by a refresh that nobody asked for here. */
+  /** The account's preferences may also arrive later, when another part of the client refreshes them. */
   const loaded = computed(() => machineRead.value && social.loaded)
 
-  /** The account's own switch silences this machine too. */
+  /** If notifications are off for the account, they are also off on this machine. */
   const notificationMode = computed(() =>
     social.preferences.notifications_enabled ? notificationPrefs.value.mode : 'off',
   )
@@ -49,7 +49,7 @@ export function useSocialSettings() {
     } catch (failure) {
       error.value = failureText(failure, '社交设置加载失败')
     }
-    // What keeps the record away is the store's to tell, for as long as it does.
+    // If the account's preferences can't be loaded, `error` below shows `loadError` for as long as this lasts.
     await account
     loading.value = false
   }

@@ -1,12 +1,12 @@
 import { computed, onScopeDispose, shallowRef, useId } from 'vue'
 import { inputVolume, outputVolume } from '../preferences/settings'
 
-/** Long enough for the pointer to cross from the button to the popover. */
+/** The delay before the popover closes. It lets the pointer move from the button to the popover. */
 const CLOSE_MS = 160
 
 type Kind = 'input' | 'output'
 
-/** The volume popover over the microphone or the headphone button. */
+/** The state of the volume popover, which opens at the microphone button and at the headphone button. */
 export function useAudioControl() {
   const audioControl = shallowRef<{ kind: Kind; anchor: HTMLElement } | null>(null)
   let closeTimer: ReturnType<typeof setTimeout> | undefined
@@ -23,7 +23,7 @@ export function useAudioControl() {
 
   function openAudioControl(kind: Kind, anchor: HTMLElement) {
     keepAudioControlOpen()
-    // A drag that strays over the other button must not go on with the other volume.
+    // If the pointer reaches the other button during a drag, the slider must not switch to the other volume.
     if (!isDragging) audioControl.value = { kind, anchor }
   }
 

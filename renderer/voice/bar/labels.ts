@@ -16,7 +16,7 @@ function nameOf({ local, userId, name }: VoiceSpeaker): string {
   return userId === null ? name || '有人' : displayName(userId, name || '有人')
 }
 
-/** In an order of its own: the media room lists by loudness, and the words would swap places all the time. */
+/** Says who is speaking. The names are sorted, because the media room's order by loudness changes all the time. */
 export function describeSpeakers(speakers: VoiceSpeaker[]): string {
   const sorted = speakers
     .map((speaker) => ({ local: speaker.local, name: nameOf(speaker) }))

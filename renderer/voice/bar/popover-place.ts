@@ -12,7 +12,7 @@ interface Surroundings {
 const within = (start: number, size: number, room: number) =>
   Math.max(MARGIN, Math.min(start, room - size - MARGIN))
 
-/** A lying slider stands beside its anchor, an upright one above or below it; neither leaves the window. */
+/** Returns a place inside the window: beside the anchor for a horizontal slider, else above or below the anchor. */
 export function placePopover({ anchor, viewport, contentHeight, horizontal }: Surroundings) {
   const width = Math.min(horizontal ? WIDTH.horizontal : WIDTH.vertical, viewport.width - 2 * MARGIN)
   const spaceAbove = Math.max(0, anchor.top - GAP - MARGIN)

@@ -28,7 +28,7 @@ export function useVoiceBar(props: { compact?: boolean }) {
   })
   const micTooltip = computed(() => {
     if (isMicBusy.value) return micPendingLabel.value
-    // First this: what the host allows now is only known once the connection is there.
+    // This is checked first, because `canPublish` is only up to date while voice is connected.
     if (!isConnected.value) return NOT_CONNECTED_TEXT
     if (!voice.canPublish) return MUTED_BY_HOST_TEXT
     if (voice.deafened) return '打开麦克风（同时取消耳机静音）'

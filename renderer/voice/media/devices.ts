@@ -20,7 +20,7 @@ export function followDevices({ room, on, state, isCurrent, notice }: Link, micr
       try {
         if (isWanted()) await room.switchActiveDevice('audiooutput', outputDevice.value || defaultAudioDevice)
       } catch (failure) {
-        // Headphones that were chosen once and aren't plugged in now. The next change of the devices tries them again.
+        // `NotFoundError` means that the chosen device isn't plugged in. The next change of devices tries it again.
         if (isWanted() && (failure as Error).name !== 'NotFoundError') failed(null)
       }
     })

@@ -1,4 +1,4 @@
-// Loaded at the first join, together with the media client.
+// This folder is loaded when the user first joins voice, together with the media client.
 import type { VoiceToken } from '@vostrala/api/records/voice'
 import { ConnectionState, DisconnectReason, Room, RoomEvent } from 'livekit-client'
 import { effectScope, onScopeDispose } from 'vue'
@@ -12,20 +12,20 @@ import { playRemoteAudio } from './playback'
 import { followSpeakers } from './speakers'
 
 /**
- * The media client waits three seconds to learn which protocol the server speaks. A machine that is busy starting a
- * game can miss that, and a single attempt would then end as "server out of reach".
+ * The media client waits only three seconds to find out which protocol the server speaks. A machine that is busy
+ * starting a game may need longer. With a single attempt, the server would then seem to be out of reach.
  */
 const CONNECT_ATTEMPTS = 3
-/** All attempts together. A silent server would take the media client most of a minute. */
+/** The time limit for all attempts together. With a silent server, the media client would need almost a minute. */
 const CONNECT_MS = 30_000
-/** The media client goes on for minutes, in which the user could do nothing about it. */
+/** The time limit for a reconnection. The media client would try for minutes, and the user could only wait. */
 const RECONNECT_MS = 60_000
 
 export type MediaRoom = ReturnType<typeof createMediaRoom>
 
 /**
- * One connection to one voice channel, with everything that lasts as long as it does. Once closed it changes the
- * session's state no more, whatever it was still waiting for.
+ * Creates the connection to one voice channel, and everything that lasts as long as this connection. After it is
+ * closed, it never changes the session's state again, even if an operation was still running.
  */
 export function createMediaRoom(context: VoiceContext, onDisconnected: (isReplaced?: boolean) => void) {
   const { state, trace } = context
@@ -77,7 +77,7 @@ export function createMediaRoom(context: VoiceContext, onDisconnected: (isReplac
       devices.switchOutput()
     }
   })
-  // A failed connect is announced here too, before it rejects; the join tells the user why.
+  // This event is also fired when the first connection fails. In this case, the join tells the user why.
   link.on(RoomEvent.Disconnected, (reason) => {
     if (hasConnected) onDisconnected(reason === DisconnectReason.DUPLICATE_IDENTITY)
   })

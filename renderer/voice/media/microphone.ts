@@ -18,22 +18,22 @@ const WAIT_TRACE_MS = 1000
 export type Microphone = ReturnType<typeof createMicrophone>
 
 /**
- * The user's microphone in one media room. The chain decides what is done: every operation's work runs after that of
- * the one before. The number decides what is reported: only the newest operation settles the state or fails.
+ * The user's microphone in one media room. `chain` runs the work of all operations one after another. `latest` is the
+ * number of the newest operation: only this one updates the state and reports an error.
  */
 export function createMicrophone(link: Link) {
   const { room, on, state, wanted, claim, access, isCurrent, trace } = link
   const { localParticipant } = room
   let latest = 0
   let chain = Promise.resolve()
-  /** The media room stops it only while it is published: not before, and not in the midst of a reconnection. */
+  /** The last captured track. It is stopped here, because the media room only stops a track that is published. */
   let captured: LocalAudioTrack | undefined
 
   const maySpeak = () => state.canPublish && !state.deafened
   const isDead = () => rawTrackOf(microphoneOf(room)?.track)?.readyState === 'ended'
   const close = () => void set(false).catch(link.notify)
 
-  /** A restart that failed leaves an unmuted track without a device; only a muted one is captured anew. */
+  /** Closes a microphone that has lost its device in a failed restart. Only a muted track can get a new device. */
   function closeIfDead() {
     if (!isDead()) return
     refreshMicState()
@@ -50,8 +50,8 @@ export function createMicrophone(link: Link) {
   }
 
   /**
-   * False when the host mutes the user meanwhile. The server then gives no answer, for which the media client waits ten
-   * seconds, or it takes the track back before the media client knows that it was published.
+   * Publishes a track. Returns false if the host mutes the user meanwhile. The media client would then wait ten seconds
+   * for an answer that never comes, or miss that the server has already removed the track.
    */
   async function publish(track: LocalAudioTrack): Promise<boolean> {
     const publishing = localParticipant.publishTrack(track)
@@ -68,9 +68,9 @@ export function createMicrophone(link: Link) {
     return isPublished
   }
 
-  /** Step by step, so that a capture that nobody wants any more is stopped before anyone hears it. */
+  /** Captures and publishes in separate steps, so that an unwanted capture is stopped before anyone hears it. */
   async function publishNewTrack(isStale: () => boolean) {
-    // As plain text, the media client insists on this device while it is there. A merely ideal one loses to the default.
+    // With a plain `deviceId`, the media client insists on this device. With `ideal`, it might get the default.
     const audio = { ...micConstraints(), deviceId: inputDevice.value }
     const [track] = (await localParticipant.createTracks({ audio })) as LocalAudioTrack[]
     if (!track) throw new Error(NOT_PUBLISHED_TEXT)
@@ -113,7 +113,7 @@ export function createMicrophone(link: Link) {
   async function mute() {
     if (!isCurrent()) return
     const track = microphoneOf(room)?.track
-    // The server has taken it back, or will: kept here, it would open again without being heard.
+    // The server removes the track of a muted user. If it stayed here, it would open again without being heard.
     if (track && !state.canPublish) localParticipant.unpublishTrack(track).catch(() => {})
     else await localParticipant.setMicrophoneEnabled(false)
   }
@@ -144,7 +144,7 @@ export function createMicrophone(link: Link) {
         if (!isGranted) throw new Error(MICROPHONE_DENIED)
         if (!maySpeak()) return
       }
-      // Before publishing: the user's other device closes its microphone when it hears of this claim.
+      // The claim is sent before publishing, because it makes the user's other device close its microphone.
       const claimId = target ? claim.claim() : ''
       if (target) link.sendVoiceState()
       await enqueue(target ? () => open(claimId, isOvertaken) : mute)
@@ -158,7 +158,7 @@ export function createMicrophone(link: Link) {
       refreshMicState()
       wanted.mic = target && state.micEnabled
       traceStep('mic.sdk.error', { error: errorMessage(error) })
-      // The media server may tell the client before the platform does.
+      // The media server may report the host's mute earlier than the platform does.
       if (target && localParticipant.permissions?.canPublish === false)
         return link.warn(MUTED_BY_HOST_TEXT, 'permission')
       throw error
@@ -169,14 +169,14 @@ export function createMicrophone(link: Link) {
     }
   }
 
-  // Somebody else's mute must not take a microphone that is being replaced for one that is closed.
+  // Events of other participants are ignored: while the user's microphone is replaced, it would look closed here.
   on(RoomEvent.TrackMuted, (_publication, participant) => {
     if (participant !== localParticipant) return
     const wasOn = state.micEnabled
     refreshMicState()
     if (!wasOn || state.micEnabled || state.micPending !== null) return
     wanted.mic = false
-    // The media client mutes a microphone that was unplugged when it finds no other, and one that the host closes.
+    // The media client mutes the microphone if it was unplugged and there is no other, or if the host has closed it.
     if (isDead()) return link.notify(NO_MICROPHONE_TEXT)
     link.muteOfAll.isDone = true
     link.warn(CLOSED_BY_HOST_TEXT, 'microphone')
@@ -191,7 +191,7 @@ export function createMicrophone(link: Link) {
   return {
     set,
     closeIfDead,
-    /** After a reconnection, during which settings may have changed and publishing anew may have failed. */
+    /** Called after a reconnection. Settings may have changed, and publishing the track again may have failed. */
     resume() {
       refreshMicState()
       if (microphoneOf(room)) return void processing.applyVoiceProcessing()

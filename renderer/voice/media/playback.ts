@@ -7,11 +7,11 @@ import { voiceIdentityUserId, type Link } from './link'
 const RETRY_MS = 1000
 
 /**
- * Plays the others at their volumes. Each track gets a gain of ours: the media client's own
- * volume starts at full and glides to its value, so a deafened user would hear whoever has just arrived.
+ * Plays the other members at their volumes. Each track gets its own gain node. The media client's own volume would
+ * start at 100 % and slide to its value, so a deafened user would hear every member who arrives.
  */
 export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix: AudioContext): void {
-  /** With their elements: the media client has let go of those by the time it reports a track as gone. */
+  /** The tracks that are playing. The media client releases their elements before it reports the end of a track. */
   const playing = new Map<Track, { identity: string; volume: GainNode; element: HTMLMediaElement }>()
   outliveDevice(mix, () => playing.size > 0)
 
@@ -28,7 +28,7 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
   }
   watch([() => state.deafened, outputVolume, memberVolumes.volumes], applyVolumes, { flush: 'sync' })
 
-  /** An element stops for good when its sound device fails, and a track that no element plays is silent in the mix, too. */
+  /** Restarts an element, which stops forever when its sound device fails. Its track is then silent in `mix`, too. */
   function playAnew(track: Track, element: HTMLMediaElement) {
     if (!playing.has(track)) return
     const { srcObject } = element
@@ -42,7 +42,7 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
     volume.gain.value = playbackVolume(identity)
     track.setWebAudioPlugins([volume])
     const element = track.attach()
-    // The sound goes through the web audio mix, which alone can play above 100 %.
+    // The sound is played by `mix`, because only web audio supports volumes above 100 %.
     element.muted = true
     element.addEventListener('error', () => setTimeout(playAnew, RETRY_MS, track, element))
     document.body.append(element)
@@ -51,13 +51,13 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
   }
 
   /**
-   * A mix that runs keeps the sound device awake: beside a game that costs more than all the rest of a quiet room.
-   * Suspended while it still starts, it says ever after that it runs and stands still: nobody would be heard any more.
+   * Suspends `mix` when there is nobody to hear. A running `mix` keeps the sound device awake, which costs more than
+   * the rest of a quiet room. If it is suspended while it starts, it never plays again, so this waits for the start.
    */
   function restWhenEmpty() {
     if (playing.size > 0) return
     const rest = () => (playing.size === 0 ? mix.suspend() : undefined)
-    // A closed mix refuses both.
+    // Both calls fail if `mix` is closed.
     mix
       .resume()
       .then(rest)
@@ -72,12 +72,12 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
   }
 
   on(RoomEvent.TrackSubscribed, (track, _publication, { identity }) => {
-    // The user's own phone in the same room would be an echo.
+    // The user's own phone may be in the same room. Its sound would be an echo.
     if (track.kind !== Track.Kind.Audio || voiceIdentityUserId(identity) === userId()) return
     play(track as RemoteAudioTrack, identity)
   })
   on(RoomEvent.TrackUnsubscribed, stopPlaying)
-  // Not before: the media client starts the mix while it connects.
+  // The media client starts `mix` while it connects, so suspending it earlier has no effect.
   on(RoomEvent.Connected, restWhenEmpty)
   onScopeDispose(() => playing.forEach((_entry, track) => stopPlaying(track)))
 }

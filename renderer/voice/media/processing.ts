@@ -33,7 +33,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
   const { room, state, isCurrent, trace, notice, warn } = link
   let processor: VoiceProcessor | undefined
   let chain = Promise.resolve()
-  /** Raw tracks that are kept silent until push-to-talk's processor sits on them. */
+  /** Raw tracks that are kept silent until the processor for push-to-talk is attached. */
   const held = new Set<MediaStreamTrack>()
 
   const publishedTrack = () => microphoneOf(room)?.audioTrack
@@ -58,7 +58,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
   function releaseHeldTracks() {
     for (const raw of held) raw.enabled = microphoneOf(room)?.isMuted === false
     held.clear()
-    // The mode may have become push-to-talk while a processor was being taken off.
+    // The mode may have changed to push-to-talk while a processor was being removed.
     holdRawTrack()
   }
 
@@ -84,7 +84,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
     }))
   }
 
-  /** False when the microphone had to be closed for want of it. */
+  /** Attaches the processor. Returns false if the microphone was closed because that failed, or if the room is gone. */
   async function attach(track: LocalAudioTrack): Promise<boolean> {
     notice.withdraw('processing')
     try {
@@ -146,7 +146,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
   const applyVoiceProcessing = () =>
     (chain = chain.then(run).catch((error) => trace('processing.error', { error: errorMessage(error) })))
 
-  // At once: what is sent must never lag behind the key, the host's mute or the user's own.
+  // Runs synchronously: sending must stop as soon as the key is released or the microphone is muted.
   watch(
     [
       voiceKeyRevision,

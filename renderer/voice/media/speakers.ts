@@ -1,7 +1,7 @@
 import { ConnectionState, RoomEvent, Track, type Participant } from 'livekit-client'
 import { voiceIdentityUserId, type Link } from './link'
 
-/** Says who speaks. */
+/** Keeps the list of the people who are speaking up to date. */
 export function followSpeakers({ room, on, state, userId }: Link): void {
   function show(speakers: Participant[]) {
     state.speakers = speakers.map(({ identity, name, isLocal }) => {
@@ -11,8 +11,8 @@ export function followSpeakers({ room, on, state, userId }: Link): void {
   }
   on(RoomEvent.ActiveSpeakersChanged, show)
 
-  // The media client keeps a speaker until it hears that they have stopped. It never hears that of somebody who left or
-  // took their microphone back in the middle of a word, or who fell silent while the connection was broken.
+  // The media client lists a speaker until it is told that they have stopped. It is never told so if they have left,
+  // removed their microphone while speaking, or stopped while the connection was broken. This removes them.
   function keepOnly(speakers: Participant[]) {
     room.activeSpeakers = speakers
     show(speakers)

@@ -2,7 +2,7 @@ import { isId } from '@vostrala/api/id'
 import { computed, shallowReactive } from 'vue'
 import { readStored, wholeWithin, writeStored } from './stored'
 
-/** Percent by member's user id; members at the default have no entry. */
+/** Volumes in percent, by the member's user id. Members with the default volume have no entry. */
 type Volumes = Readonly<Record<string, number>>
 
 const DEFAULT = 100

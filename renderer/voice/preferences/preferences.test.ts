@@ -6,7 +6,7 @@ import { readVoicedRooms, rememberVoicedRoom, wasRoomVoiced } from './voiced-roo
 
 afterEach(() => localStorage.clear())
 
-/** As at the page's start. */
+/** Loads the settings again, as at the start of the page. */
 function loadSettings() {
   vi.resetModules()
   return import('./settings')

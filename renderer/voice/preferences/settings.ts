@@ -37,9 +37,9 @@ export const inputVolume = setting('inputVolume', whole(0, 100, 100))
 export const outputVolume = setting('outputVolume', whole(0, 100, 100))
 
 export const pushToTalkPressed = ref(false)
-/** Rises with every report of the key reader, changed or not: each one renews the worklet's transmit window. */
+/** Increased by every report about the talk key. Each report extends the time in which the worklet sends sound. */
 export const voiceKeyRevision = ref(0)
-/** While the settings record a new key, no key is watched and nothing is sent. */
+/** True while the user chooses a new talk key in the settings. No key is watched then, and nothing is sent. */
 export const pushToTalkSuspended = ref(false)
 
 export const isPushToTalk = (): boolean => gateMode.value === 'push-to-talk'
@@ -54,7 +54,7 @@ export const micConstraints = () => ({
   autoGainControl: true,
 })
 
-/** Null when the microphone's sound can go out as it is. */
+/** Returns null if the microphone's sound can be sent as it is. */
 export function voiceProcessingConfig(): VoiceProcessingConfig | null {
   const mode = gateMode.value
   const denoise = noiseSuppression.value === 'enhanced'

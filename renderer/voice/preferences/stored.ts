@@ -1,6 +1,6 @@
 import { ref, watch, type Ref } from 'vue'
 
-/** Null also where storage can't be read: voice then works with its defaults. */
+/** Returns null if there is no entry or if storage can't be read. Voice then uses its defaults. */
 export function readStored(key: string): string | null {
   try {
     return localStorage.getItem(key)
@@ -13,11 +13,11 @@ export function writeStored(key: string, text: string): void {
   try {
     localStorage.setItem(key, text)
   } catch {
-    // The choice holds until the page closes.
+    // If storage can't be written, the choice is kept until the page is closed.
   }
 }
 
-/** A setting of this machine, written back at every change; a flag as "1" or "0". */
+/** Returns a setting of this machine that is saved at every change. A boolean is stored as "1" or "0". */
 export function storedRef<T extends string | number | boolean>(
   key: string,
   read: (text: string | null) => T,

@@ -18,5 +18,5 @@ export function rememberVoicedRoom(roomId: number): void {
   if (rooms && !rooms.includes(roomId)) writeStored(KEY, JSON.stringify([...rooms, roomId].slice(-KEPT)))
 }
 
-/** Null when this machine can't tell. */
+/** Returns null if the list of rooms can't be read. */
 export const wasRoomVoiced = (roomId: number): boolean | null => readVoicedRooms()?.includes(roomId) ?? null

@@ -7,7 +7,7 @@ import type {
   VoiceProcessingConfig,
   VoiceWorkletOptions,
 } from './messages'
-// A file of its own: the page's policy lets no worklet load from a blob or a data address.
+// The worklet needs its own file: the page's policy doesn't allow worklets from blob or data URLs.
 // oxlint-disable-next-line import/default -- the bundler turns this import into the file's address
 import workletUrl from './worklet?worker&url'
 
@@ -15,7 +15,7 @@ export const PROCESSOR_NAME = 'vsl-voice-processor'
 
 export interface ProcessorEvents {
   onLevel(level: VoiceLevel): void
-  /** The noise suppressor could not be loaded; everything else works. */
+  /** Called if the noise suppressor couldn't be loaded. Everything else works. */
   onUnavailable(reason: string): void
 }
 
@@ -27,7 +27,7 @@ function rnnoiseBytes() {
   try {
     rnnoise ??= Uint8Array.from(atob(rnnoiseDataUrl.split(',')[1]!), (byte) => byte.charCodeAt(0))
   } catch {
-    // The worklet then reports that it runs without.
+    // The worklet then reports that it runs without the noise suppressor.
   }
   return rnnoise
 }
@@ -35,8 +35,8 @@ function rnnoiseBytes() {
 export type VoiceGraph = Awaited<ReturnType<typeof openGraph>>
 
 /**
- * Microphone track → worklet → mono track, in an audio context of its own. The configuration is asked for once the
- * script has loaded, because it may change until then.
+ * Sends a microphone track through the worklet, in a separate audio context. `output` is the resulting mono track.
+ * `currentConfig` is called after the script has loaded, because the configuration may change until then.
  */
 export async function openGraph(
   track: MediaStreamTrack,

@@ -1,4 +1,4 @@
-// Loaded on demand: it carries the noise suppressor.
+// This file is only loaded when it is needed, because it contains the noise suppressor.
 import { openGraph, PROCESSOR_NAME, silentLevel, type ProcessorEvents, type VoiceGraph } from './graph'
 import type { VoiceProcessingConfig } from './messages'
 
@@ -42,7 +42,7 @@ export interface MicTest {
   stop(): Promise<void>
 }
 
-/** The same processing on a capture of its own, for a level meter; nothing is played or sent. */
+/** Runs the same processing on a separate capture, for a level meter. Nothing is played or sent. */
 export async function startMicTest(
   constraints: MediaTrackConstraints,
   config: VoiceProcessingConfig,

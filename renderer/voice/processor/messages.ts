@@ -1,7 +1,7 @@
 export interface VoiceProcessingConfig {
-  /** Send what RNNoise makes of the sound. */
+  /** Whether RNNoise removes noise from the sound. */
   denoise: boolean
-  /** `auto` opens for a voice, `manual` for a level. */
+  /** `auto` opens when it detects a voice, `manual` when the sound is loud enough. */
   gate: 'off' | 'auto' | 'manual'
   openDb: number
   /** 0 to 1. */

@@ -44,7 +44,7 @@ test('the level gate opens at its threshold, stays open 6 dB below, holds and fa
   expect(level(run(100, steady(-48)).slice(-128))).toBeCloseTo(-48)
   configure({ gate: 'manual', openDb: -49 })
   expect(sounding(run(300, steady(-54)))).toBe(300 * 128)
-  // 200 ms of hold and 150 of release, once the smoothed power has fallen.
+  // The gate holds for 200 ms and fades for 150 ms, after the smoothed power has fallen.
   expect(sounding(run(200, steady(-70))) / 48).toBeCloseTo(352.5, 0)
   expect(processor.posted).toHaveLength(Math.floor(700 / 19))
 })

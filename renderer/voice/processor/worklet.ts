@@ -1,4 +1,4 @@
-// Runs on the audio thread as a script of its own: it imports types only, and allocates nothing per block.
+// This script runs on the audio thread. It imports only types, and allocates no memory while it processes a block.
 import type {
   FromWorklet,
   ToWorklet,
@@ -30,7 +30,7 @@ const toPower = (db: number) => 10 ** (db / 10)
 const clamp = (sample: number) => Math.max(-1, Math.min(1, sample))
 
 interface Rnnoise {
-  /** Gives the probability that the frame holds a voice. */
+  /** Returns the probability that the frame contains a voice. */
   process(input: Float32Array, output: Float32Array): number
   destroy(): void
 }
@@ -61,7 +61,7 @@ function rnnoiseModule(bytes: BufferSource): Rnnoise {
 
   let heapBytes = new Uint8Array()
   let heap = new Float32Array()
-  /** Growing the memory detaches the views of it. */
+  /** Creates new views of the memory, because the old ones are detached when the memory grows. */
   function refreshViews() {
     if (!memory || heap.buffer === memory.buffer) return
     heapBytes = new Uint8Array(memory.buffer)
@@ -106,7 +106,7 @@ function rnnoiseModule(bytes: BufferSource): Rnnoise {
   }
 }
 
-/** Between frames and blocks. A full ring drops its oldest samples, an empty one gives silence. */
+/** Buffers samples between frames and blocks. A full buffer drops its oldest samples, an empty one returns silence. */
 class SampleFifo {
   private readonly ring = new Float32Array(RING)
   private read = 0
@@ -140,7 +140,7 @@ interface GatePreset {
   closeDb: number
   openVad: number
   closeVad: number
-  /** Of this many latest frames, `votes` must hold a voice. */
+  /** The number of latest frames that are considered. At least `votes` of them must contain a voice. */
   window: number
   votes: number
   attackMs: number
@@ -259,7 +259,7 @@ class VoiceGate {
 
 /** Gain, noise suppression, gate and the push-to-talk window, in that order. */
 class VoicePipeline {
-  /** RNNoise was needed and could not be loaded; it is not tried again. */
+  /** True if RNNoise was needed but couldn't be loaded. It isn't loaded again. */
   unavailable = false
   private rnnoise: Rnnoise | null = null
   private config: VoiceProcessingConfig = { denoise: false, gate: 'off', openDb: -50, gain: 1 }
@@ -285,7 +285,7 @@ class VoicePipeline {
   setConfig(config: VoiceProcessingConfig) {
     const previous = this.config
     if (config.transmit !== previous.transmit) {
-      // What was said before the key went down must not go out after it.
+      // Sound from before the key was pressed must not be sent afterwards.
       this.dropBuffered()
       this.talkPower = 0
     }
@@ -301,7 +301,7 @@ class VoicePipeline {
     if (framed !== this.framed) {
       this.framed = framed
       this.dropBuffered()
-      // One frame of delay, so that blocks never find the ring empty.
+      // The buffer starts with one silent frame, so that it is never empty when a block is read.
       if (framed) this.fifo.push(this.frameOut.fill(0))
     }
 
@@ -339,7 +339,7 @@ class VoicePipeline {
     this.fifo.readInto(output)
   }
 
-  /** The window runs out by itself: a page that hangs with the key down doesn't leave the microphone open. */
+  /** Silences the block when the time for sending is over. If the page hangs with the key down, sending ends, too. */
   private applyTransmitWindow(block: Float32Array) {
     for (let i = 0; i < block.length; i++) this.talkPower = Math.max(this.talkPower, block[i]! * block[i]!)
     block.fill(0, this.transmitSamples)

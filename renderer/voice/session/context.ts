@@ -11,35 +11,35 @@ import { MicClaim } from './mic-claim'
 
 export type VoiceStatus = 'idle' | 'connecting' | 'connected' | 'reconnecting' | 'error'
 
-/** What a notice of the voice may speak of. */
+/** The subjects of notices about voice. */
 type VoiceMatter = 'connection' | 'microphone' | 'permission' | 'processing'
 
 export interface VoiceSpeaker {
   identity: string
   userId: number | null
   name: string
-  /** The user, on this device or another. */
+  /** Whether the speaker is the user, on this device or another. */
   local: boolean
 }
 
 export type VoiceContext = ReturnType<typeof createVoiceContext>
 
-/** What the session, its pushes and its media room share, and how they tell the user and the server. */
+/** Creates what the session, its push handlers and its media room share, such as state and notices. */
 export function createVoiceContext() {
   const state = shallowReactive({
     switchingTeams: false,
-    /** There is no microphone: the account's phone is offered in its place. */
+    /** True if there is no microphone. The user is then offered to talk with their phone instead. */
     phoneVoiceOpen: false,
-    /** The room whose session is opening or open. */
+    /** The room whose voice the user has joined or is joining. */
     roomId: null as number | null,
-    /** The host lets the user speak. */
+    /** Whether the host lets the user speak. */
     canPublish: true,
     participants: [] as VoiceParticipantState[],
     status: 'idle' as VoiceStatus,
     error: '',
-    /** Published, unmuted and live. */
+    /** Whether the microphone is published, not muted, and has a working device. */
     micEnabled: false,
-    /** Where the microphone operation in progress leads. */
+    /** Whether the microphone is being opened (true) or closed (false). Null if neither. */
     micPending: null as boolean | null,
     deafened: false,
     speakers: [] as VoiceSpeaker[],
@@ -47,7 +47,7 @@ export function createVoiceContext() {
   })
   /** The team whose channel the session is in, and the revision of the user's membership in it. */
   const channel = { id: 0, revision: 0 }
-  /** Outlives the media room when the user changes teams. */
+  /** What the user has chosen. It is kept when the user changes teams and gets a new media room. */
   const wanted = { mic: false, deaf: false }
   const claim = new MicClaim()
   const notice = useTransientNotice()
@@ -55,7 +55,7 @@ export function createVoiceContext() {
 
   const inform = (text: string) => notice.show(text, { tone: 'info' })
   const warn = (text: string, about: VoiceMatter) => notice.show(text, { tone: 'warning', about })
-  // Bad news ends with what it speaks of.
+  // A warning disappears when its cause has ended.
   const endWith = (event: () => boolean, about: VoiceMatter) =>
     watch(event, (hasCome) => hasCome && notice.withdraw(about), { flush: 'sync' })
   endWith(() => state.status === 'connected', 'connection')
@@ -87,12 +87,12 @@ export function createVoiceContext() {
     })
   }
 
-  /** Nothing is queued while the socket is down: its return sends the state as it is then. */
+  /** Does nothing while the socket is disconnected. When it has reconnected, the state of that moment is sent. */
   function sendVoiceState({ left = false } = {}): void {
     if (!socketReady.value || state.roomId === null) return
     const place = { room_id: state.roomId, channel_id: channel.id, channel_revision: channel.revision }
     const own = { mic: state.micEnabled, deaf: state.deafened, mic_claim: claim.claimId }
-    // Closed again meanwhile, it takes nothing from the user's other device.
+    // If the microphone was closed again meanwhile, it must not take over from the user's other device.
     const takeover = claim.takeoverPending && (state.micPending ?? state.micEnabled)
     socketSend(
       'rt.room.voice.state',
@@ -107,9 +107,9 @@ export function createVoiceContext() {
     claim,
     notice,
     memberVolumes: useParticipantVolumes(userId),
-    /** The system has let the client use the microphone; it isn't asked again. */
+    /** `isGranted`: the operating system has allowed the client to use the microphone, so it isn't asked again. */
     access: { isGranted: false },
-    /** The media server has closed the microphone for everybody's mute, of which the room's state still has to tell. */
+    /** `isDone`: the media server has carried out the host's mute of everybody. The room's state reports it later. */
     muteOfAll: { isDone: false },
     userId,
     inform,

@@ -1,7 +1,7 @@
 import { vi } from 'vitest'
 
-// The media client as far as voice uses it, with the real one's habits: a muted track keeps its capture, a failed
-// connect is announced as a disconnection first, and leaving stops only what was published.
+// A replacement for the media client, as far as voice uses it. It has three habits of the real one: a muted track keeps
+// its capture, a failed connect first emits `Disconnected`, and leaving stops only published tracks.
 
 export const RoomEvent = new Proxy({}, { get: (_events, name) => name })
 export const DisconnectReason = RoomEvent
@@ -12,7 +12,7 @@ export const ConnectionState = {
 }
 export const Track = { Kind: { Audio: 'audio' }, Source: { Microphone: 'microphone' } }
 
-/** What takes time or can fail; tests hold or break the next call. */
+/** The calls that take time or can fail. Tests delay the next call or let it fail. */
 export const outside = {
   connect: vi.fn(async (_url: string, _token: string, _options?: object) => {}),
   capture: vi.fn(async () => {}),
@@ -35,7 +35,7 @@ class Mix extends EventTarget {
     super()
     mixes.push(this)
   }
-  /** Stands still while it doesn't run. */
+  /** Stands still while the context isn't running. */
   get currentTime() {
     if (this.isRunning) this.lastTime = Date.now()
     return this.lastTime
@@ -52,13 +52,13 @@ class Mix extends EventTarget {
     this.isRunning = !this.isStuck
   }
 
-  /** As in the browser, it never runs again when it is told to stop while it starts. */
+  /** As in the browser, a context that is suspended while it starts never runs again. */
   async suspend() {
     this.isStuck ||= this.isStarting
     this.isRunning = this.hasFailed = false
   }
 
-  /** The browser has tried to start it anew, for nothing. */
+  /** Simulates that the sound device is lost, and that the browser has failed to restart the context. */
   loseDevice() {
     this.lastTime = this.currentTime
     this.isRunning = false
@@ -81,7 +81,7 @@ class LocalTrack {
 
   constructor(public settings: { noiseSuppression: boolean }) {}
 
-  /** Whether the others would hear it, were it published. */
+  /** Whether other people would hear the track if it were published. */
   get isAudible() {
     const { enabled, readyState } = this.mediaStreamTrack
     return enabled && readyState === 'live' && this.processor?.config.transmit !== false
@@ -107,7 +107,7 @@ class LocalTrack {
 
 export class Room {
   track?: LocalTrack
-  /** The track was audible at the moment it was published. */
+  /** Whether the track was audible when it was published. */
   publishedAudible = false
   isClosed = false
   activeSpeakers: object[] = []
@@ -141,7 +141,7 @@ export class Room {
     this.emit('Disconnected')
   }
 
-  /** Somebody else's microphone arrives. */
+  /** Simulates that another participant publishes a microphone. */
   subscribe(identity: string) {
     const element = document.createElement('audio')
     let plugins: GainNode[] = []
@@ -169,7 +169,7 @@ export class Room {
     },
     publishTrack: async (track: LocalTrack) => {
       await outside.publish()
-      // Of two from one source, the first is the one that is found.
+      // If two tracks come from the same source, the first is the one that is found.
       this.track ??= track
       this.publishedAudible = track.isAudible
       this.emit('LocalTrackPublished')

@@ -1,12 +1,12 @@
 import type { Push } from '@vostrala/ws-protocol'
 
-/** Of one account's devices in a room only one may have its microphone open; the server orders their claims. */
+/** Only one device of an account may have its microphone open in a room. The server orders the devices' claims. */
 export class MicClaim {
   /** This device's latest claim, "" for none. */
   claimId = ''
   /**
-   * The server has not answered the claim yet. Until then each state goes out with `takeover`: the server drops one
-   * that was made for a membership that has just ended, and a claim repeated without it would lose to an older one.
+   * True until the server has answered the claim. Until then, each state repeats it with `takeover`. The server drops a
+   * claim for a membership that has just ended, and without `takeover`, the repeated claim loses to an older one.
    */
   takeoverPending = false
   private revision = -1
@@ -21,7 +21,7 @@ export class MicClaim {
     return id !== '' && id === this.claimId
   }
 
-  /** Takes the server's word; true when this device has lost the microphone by it. */
+  /** Applies the server's decision. Returns true if another device has taken the microphone from this one. */
   apply({ revision, claim_id, request_id }: Omit<Push<'push.voice.microphone'>, 'type'>): boolean {
     if (typeof revision !== 'number' || !Number.isSafeInteger(revision) || revision < 0) return false
     if (typeof claim_id !== 'string') return false

@@ -11,7 +11,7 @@ import type { VoiceSession } from './session'
 
 type Said<Type extends PushType> = Omit<Push<Type>, 'type'>
 
-/** What the server says about the room's voice. */
+/** Creates the handlers for the server's pushes about the room's voice. */
 export function createPushHandlers(context: VoiceContext, session: VoiceSession) {
   const { state, wanted, muteOfAll, inform, warn } = context
   const teams = useRoomTeams()
@@ -19,7 +19,7 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
   const room = cachedRef('room-detail', () => [activeRoom.value?.id ?? 0])
   const isHost = () => room.value?.host_user_id === context.userId()
 
-  /** Also while voice is disconnected: what is said then decides whether the microphone comes back open. */
+  /** Limits a handler to the active room. Pushes during a disconnection still decide if the microphone opens again. */
   const inThisRoom =
     <T extends { room_id?: unknown }>(apply: (payload: T) => void) =>
     (payload: T) => {
@@ -31,12 +31,12 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
     session.media()?.microphone.set(false).catch(context.notify)
   }
 
-  // The media server closes the microphones that it finds open. One that is just opening, or whose owner is changing
-  // teams or reconnecting, would be heard all the same.
+  // When the host mutes everybody, the media server closes the microphones that are open at that moment. It misses the
+  // user's microphone if it is just being opened, or if the user is changing teams or reconnecting.
   watch(
     () => room.value?.voice_mute_all,
     (isMuted, wasMuted) => {
-      // What the user has opened again since then stays open.
+      // If the media server has already closed the microphone, the user may have opened it again. It stays open then.
       const { isDone } = muteOfAll
       muteOfAll.isDone = false
       if (isDone || !isMuted || wasMuted !== false || isHost()) return

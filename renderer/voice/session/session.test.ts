@@ -183,7 +183,7 @@ describe('a connection in trouble', () => {
     world.socketReady.value = false
     await useVoice().toggleMic(true)
     expect(sent).toHaveLength(1)
-    // No new snapshot, which would announce it too.
+    // Prevents a new snapshot of the teams, which would also announce the state.
     server.listRoomTeams.mockRejectedValue(new Error('down'))
     world.socketReady.value = true
     await settle()
@@ -356,7 +356,7 @@ describe('listening', () => {
     await enter()
     const [mix] = mixes
     const seen = [mix!.isRunning]
-    // Gone before the device has started: the next one is heard all the same.
+    // The first member leaves before the sound device has started. The next member must still be heard.
     room().subscribe('u-2').unsubscribe()
     await settle()
     const member = room().subscribe('u-2')
@@ -378,12 +378,12 @@ describe('listening', () => {
     await vi.advanceTimersByTimeAsync(3000)
     expect([mixes[0]!.isRunning, play.mock.calls.length]).toEqual([true, 1])
 
-    // Once more, while it is still being watched whether the first start has lasted.
+    // The device fails again while `outliveDevice` still checks whether the first restart has lasted.
     mixes[0]!.loseDevice()
     await vi.advanceTimersByTimeAsync(3000)
     expect(mixes[0]!.isRunning).toBe(true)
 
-    // Also who comes after everybody had left.
+    // A member who arrives after everybody has left must be heard, too.
     mixes[0]!.loseDevice()
     member.unsubscribe()
     await vi.advanceTimersByTimeAsync(3000)
@@ -440,7 +440,7 @@ describe('listening', () => {
     }
     await first.reject(new Error('gone'))
     expect(outside.switchDevice.mock.calls.map(([, id]) => id)).toEqual(['a', 'c'])
-    // The last is of headphones that aren't plugged in.
+    // This error means that the chosen headphones aren't plugged in, so it isn't reported.
     outside.switchDevice.mockRejectedValueOnce(new DOMException('', 'NotFoundError'))
     room().emit('MediaDevicesChanged')
     await settle()

@@ -12,12 +12,12 @@ import { useRoomTeams } from '../teams/store'
 import type { VoiceContext } from './context'
 
 /*
- * idle, error    a join starts                          → connecting
- * connecting     the media room is connected            → connected
- * connecting     token, media client or connection fail → error
- * connected      the media client reconnects            → reconnecting, and back
- * either of them the media client gives up              → reconnecting; then connecting if the team has changed, else error
- * any            a leave                                → idle
+ * idle, error              a join starts                           → connecting
+ * connecting               the media room is connected             → connected
+ * connecting               token, media client or connection fail  → error
+ * connected                the media client reconnects             → reconnecting, and back
+ * connected, reconnecting  the media client gives up               → reconnecting, then connecting (new team) or error
+ * any                      the user leaves                         → idle
  */
 
 const LOST_TEXT = '语音连接已断开，请重新加入'
@@ -26,21 +26,21 @@ const loadMediaClient = () => import('../media')
 
 export type VoiceSession = ReturnType<typeof createSession>
 
-/** Joining and leaving the voice of the active room, in the channel of the user's team. */
+/** Joins and leaves the voice of the active room, in the channel of the user's team. */
 export function createSession(context: VoiceContext) {
   const { state, channel, wanted, notify } = context
   const { activeRoom } = useActiveRoom()
   const teams = useRoomTeams()
 
   let media: MediaRoom | null = null
-  /** Ended by every join and every leave. */
+  /** Aborted by every join and every leave. */
   const latest = useLatest()
   let joining: { roomId: number; done: Promise<void> } | null = null
-  /** Pushes that came while the join was on its way: they are newer than its token. */
+  /** Pushes that arrive during a join. They are newer than its token and are applied after it. Null without a join. */
   let afterToken: (() => void)[] | null = null
-  /** The room for which a token was obtained; team switches and lost connections keep it. */
+  /** The room for which the last token was received. It is kept when the user changes teams or loses the connection. */
   let voicedRoom: number | null = null
-  /** In push-to-talk an open microphone sends nothing by itself, so it stays open from room to room. */
+  /** Whether the next room opens the microphone, too. Only set in push-to-talk, where the key must still be pressed. */
   let talkIntent: boolean | undefined
   let teamChain = Promise.resolve()
 
@@ -70,7 +70,7 @@ export function createSession(context: VoiceContext) {
       channel.id = token.channel_id ?? 0
       channel.revision = token.channel_revision ?? 0
       state.deafened = wanted.deaf = deaf
-      // Known from here on, for a team switch that cuts this join short.
+      // This is set before connecting, because a change of teams may abort the join and then needs it.
       wanted.mic =
         token.can_publish !== false && (mic ?? (isPushToTalk() ? talkIntent : undefined) ?? micOnJoinWanted())
 
@@ -102,7 +102,7 @@ export function createSession(context: VoiceContext) {
     const pushes = afterToken
     afterToken = null
     pushes?.forEach((apply) => apply())
-    // Only now: until here the old claim shows whether the user has gone on with another device.
+    // The old claim is kept until here, because it shows whether another device has taken the microphone.
     context.claim.reset()
   }
 
@@ -120,7 +120,7 @@ export function createSession(context: VoiceContext) {
     if (!keepIntent) {
       if (voicedRoom !== null) talkIntent = isPushToTalk() ? wanted.mic : undefined
       voicedRoom = null
-      // The next room's teams don't wait for this one's last switch.
+      // The next room must not wait for the last change of teams in this one.
       teamChain = Promise.resolve()
       wanted.mic = wanted.deaf = state.switchingTeams = false
       context.claim.reset()
@@ -148,11 +148,11 @@ export function createSession(context: VoiceContext) {
   const teamChangeSettled = () =>
     new Promise((resolve) => watch(() => teams.pending, resolve, { once: true }))
 
-  /** The server also ends a connection because the user's team has changed; only otherwise is it a failure. */
+  /** Called when the connection has ended. Joins again if the user's team has changed. Otherwise reports an error. */
   async function handleVoiceDisconnected(isReplaced = false) {
     const left = leave(true)
-    // Another client of the account has taken over. The user's next team must not bring this one back: the two would
-    // drive each other out for ever.
+    // Another client of the account has replaced this one. The next change of teams must not connect this client again:
+    // the two clients would replace each other forever.
     if (isReplaced) {
       voicedRoom = null
       state.switchingTeams = false
@@ -160,7 +160,7 @@ export function createSession(context: VoiceContext) {
     const run = latest.begin()
     state.status = 'reconnecting'
     await left
-    // Whoever leaves the room is disconnected too, mostly before they hear that they are out.
+    // A user who leaves the room is disconnected, too, often before the client knows that they have left.
     await exitSettled()
     if (run.aborted) return
     await teams.refresh()
@@ -186,7 +186,7 @@ export function createSession(context: VoiceContext) {
     state.switchingTeams = true
     try {
       await leave(true)
-      // A full leave meanwhile, as at signing out, has the last word.
+      // If voice was left completely meanwhile, for example by signing out, it must not be joined again.
       if (voicedRoom === roomId) await join(roomId, wanted.mic, wanted.deaf)
     } finally {
       if (voicedRoom === roomId) state.switchingTeams = false
@@ -199,7 +199,7 @@ export function createSession(context: VoiceContext) {
     media: () => media,
     followTeam: () => void (teamChain = teamChain.then(moveToOwnTeam).catch(notify)),
     forgetTalkIntent: () => void (talkIntent = undefined),
-    /** Runs `apply` now, or after the join that is on its way, whose token would overwrite it with an older state. */
+    /** Calls `apply` now or after a running join, whose token would overwrite the change with an older state. */
     whenJoined: (apply: () => void) => void (afterToken ? afterToken.push(apply) : apply()),
   }
 }

@@ -12,7 +12,7 @@ import { createVoiceContext, type VoiceContext } from './context'
 import { createPushHandlers } from './pushes'
 import { createSession, type VoiceSession } from './session'
 
-/** The session follows the active room, the user's team and the account by itself. */
+/** Makes the session follow the active room, the user's team and the account. */
 function followSurroundings({ state, notice, sendVoiceState }: VoiceContext, session: VoiceSession) {
   const { activeRoom } = useActiveRoom()
   const teams = useRoomTeams()
@@ -28,7 +28,7 @@ function followSurroundings({ state, notice, sendVoiceState }: VoiceContext, ses
     () => {
       notice.dismiss()
       void session.leave()
-      // Not a second watcher: that one would miss a room that is cleared and set again in one step.
+      // This can't be a second watcher, which would miss a room that is cleared and set again in one step.
       void nextTick(joinActiveRoom)
     },
     { flush: 'sync' },
@@ -67,23 +67,23 @@ const useStore = defineStore('voice', () => {
     return teams.teams.find(({ id }) => id === teamId)?.name ?? '公共语音'
   })
 
-  /** Fails with the reason why the microphone stays off; one that a newer call has overtaken ends silently. */
+  /** Opens or closes the microphone. Throws the reason if it stays off, unless a newer call has replaced this one. */
   async function setMic(target: boolean): Promise<void> {
     const room = session.media()
     if (room) await room.microphone.set(target)
     else context.trace('mic.request', { target })
   }
 
-  /** Deafening closes the microphone too; hearing again leaves it closed. */
+  /** Deafening also closes the microphone. It stays closed when the user hears again. */
   async function setDeaf(on: boolean): Promise<void> {
     if (!session.media()) return
     state.deafened = wanted.deaf = on
     if (on) await setMic(false)
   }
 
-  /** The user's own switch, as opposed to what the session does to the microphone. */
+  /** Called when the user opens or closes the microphone. The session's own changes don't use this function. */
   async function toggleMic(target: boolean): Promise<void> {
-    // The voice bar's button says so itself; the tray's can't.
+    // The button in the voice bar shows this text itself, but the tray can't.
     if (target && state.status !== 'connected') return context.warn(NOT_CONNECTED_TEXT, 'connection')
     if (target && !state.canPublish) return context.warn(MUTED_BY_HOST_TEXT, 'permission')
     const room = session.media()

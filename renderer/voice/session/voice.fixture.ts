@@ -10,8 +10,8 @@ import { useRoomTeams } from '../teams/store'
 import { captures, mixes, rooms } from './media-client.fixture'
 import { useVoice } from './store'
 
-// The user, number 1, with room 7 around them: server, socket, machine and media client. A test imports this
-// before the code that it tests, or that code would find the real ones.
+// Simulates the surroundings of user 1 in room 7: server, socket, machine and media client. A test must import this
+// file before the code that it tests. Otherwise that code would use the real ones.
 
 const server = vi.hoisted(() => ({
   getVoiceToken: vi.fn<(roomId: number) => Promise<VoiceToken>>(),
@@ -67,7 +67,7 @@ export const token = (part: Partial<VoiceToken> = {}): VoiceToken => ({
   ...part,
 })
 
-/** Lets everything run that waits for nothing. */
+/** Waits until everything has run that needs no timer and no answer from the test. */
 export async function settle() {
   await vi.dynamicImportSettled()
   await new Promise((resolve) => setTimeout(resolve))
@@ -95,7 +95,7 @@ export const world = {
     useAccount().currentActiveRoom = roomId === null ? null : { id: roomId, title: '' }
     await settle()
   },
-  /** On the server only; gives the snapshot that says so. */
+  /** Moves the user to a team on the server only. Returns the new snapshot. */
   moveTo(teamId: number) {
     ownTeam = teamId
     revision += 1
@@ -121,7 +121,7 @@ beforeEach(() => {
 })
 afterEach(async () => {
   resetAccountData()
-  // A store of its own for the next test: the system's permission is remembered for a store's life.
+  // The next test needs a new store, because a store remembers that the system has allowed the microphone.
   useVoice().$dispose()
   delete storeContainer.state.value.voice
   settings.gateMode.value = 'off'

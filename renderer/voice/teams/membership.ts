@@ -3,7 +3,7 @@ import type { RoomTeamsSnapshot, VoiceParticipantState } from '@vostrala/api/rec
 export const membershipOf = (snapshot: RoomTeamsSnapshot | null, userId: number | null | undefined) =>
   snapshot?.memberships.find(({ user_id }) => user_id === userId)
 
-/** A state from a channel that its member has left since says nothing about them. Undefined for an unknown member. */
+/** Whether a voice state is from its member's present channel, else it is outdated. Undefined for an unknown member. */
 export function isInOwnChannel(snapshot: RoomTeamsSnapshot | null, participant: VoiceParticipantState) {
   const membership = membershipOf(snapshot, participant.user_id)
   const { channel_id = 0, channel_revision = 0 } = participant

@@ -8,7 +8,7 @@ const FRESH_MS = 60_000
 const REMEMBERED_PUSHES = 32
 
 interface TeamSyncOptions {
-  /** The room that the user is in. */
+  /** Returns the room that the user is in, or null. */
   context(): number | null
   fetch(roomId: number): Promise<RoomTeamsSnapshot>
   create(roomId: number, userId: number): Promise<RoomTeamsSnapshot>
@@ -18,20 +18,20 @@ interface TeamSyncOptions {
   error(error: unknown): void
 }
 
-/** The member push and the teams push of one change. */
+/** A change of the room's members causes two pushes: one with the members, one with the teams. */
 interface PushPair {
-  /** Its place among the member pushes; 0 until that one has come. */
+  /** The position of the member push in the order of arrival. 0 until it has arrived. */
   memberOrder: number
   teamsReceived: boolean
 }
 
-/** Replies, teams pushes and member pushes arrive in any order; this decides which snapshot holds. */
+/** Decides which snapshot of the teams is valid. Replies, teams pushes and member pushes arrive in any order. */
 export class TeamSnapshotSync {
   private roomId: number | null = null
   private snapshot: RoomTeamsSnapshot | null = null
   private busy = false
   private readonly changes = useLatest()
-  /** Raised by every push: a reply that was asked for before it may be older, and must not undo it. */
+  /** Increased by every teams push. A reply to an earlier request may be older than the push, and must not undo it. */
   private pushGeneration = 0
   private lastSnapshotAt = 0
   private readonly recentPushes = new Map<string, PushPair>()
@@ -101,12 +101,12 @@ export class TeamSnapshotSync {
     if (this.pushGeneration === pushGeneration || reply.revision > this.revision) this.accept(roomId, reply)
   }
 
-  /** The next tick, push or reconnection asks again after a failure. */
+  /** A failure is ignored: the next timer, push or reconnection requests the teams again. */
   refreshQuietly() {
     this.refresh().catch(() => {})
   }
 
-  /** Without a team, a new one is made for the user. */
+  /** Moves a user to a team. Without `teamId`, a new team is created for the user. */
   async change(userId: number, teamId?: number | null) {
     const { options } = this
     const roomId = options.context()
@@ -119,7 +119,7 @@ export class TeamSnapshotSync {
     } catch (error) {
       if (run.aborted) return
       options.error(error)
-      // The list that the user chose from may be as outdated as the choice was.
+      // The user may have chosen from an outdated list, so the teams are loaded again.
       this.refreshQuietly()
     } finally {
       if (!run.aborted) this.setBusy(false)
@@ -146,7 +146,7 @@ export class TeamSnapshotSync {
     return this.snapshot?.revision ?? -Infinity
   }
 
-  /** Whether the room is the current one; what is left of another is dropped first. */
+  /** Returns whether this is the current room. If it is new, the data of the previous room is dropped first. */
   private enter(roomId: number): boolean {
     if (roomId !== this.options.context()) return false
     if (roomId !== this.roomId) this.reset()

@@ -6,10 +6,10 @@ export type TeamSound = 'left' | 'joined' | 'moved'
 const membersOf = ({ memberships }: RoomTeamsSnapshot, teamId: number) =>
   memberships.filter(({ team_id }) => team_id === teamId).map(({ user_id }) => user_id)
 
-/** Takes one snapshot after the other, null between rooms, and says what the user should hear of each. */
+/** Returns a function that gets each new snapshot, or null between rooms, and returns the sounds to play. */
 export function createTeamSoundRule() {
   let previous: RoomTeamsSnapshot | null = null
-  /** Moves up to this revision are old news: from before the first snapshot, or already told. */
+  /** Moves up to this revision cause no sound: they are older than the first snapshot or had their sound already. */
   let toldRevision = 0
 
   return (snapshot: RoomTeamsSnapshot | null, userId: number | null | undefined): TeamSound[] => {

@@ -22,7 +22,7 @@ function playNext() {
     return
   }
   const audio = (playing = new Audio(files[sound]))
-  // A broken file reports both an error and a refused start.
+  // A broken file causes both an `error` event and a failed `play`, but only one sound may be skipped.
   const next = () => playing === audio && playNext()
   audio.volume = VOLUME
   audio.addEventListener('ended', next)
@@ -32,7 +32,7 @@ function playNext() {
 
 export function queueTeamSounds(sounds: TeamSound[]): void {
   if (!teamSoundsEnabled.value || teamSoundPreviewing.value) return
-  // Each sound waits once at most: a player who joins and leaves a hundred times would be heard for minutes.
+  // Each sound is queued only once. Otherwise a player who joins and leaves a hundred times would be heard for minutes.
   queue = [...new Set([...queue, ...sounds])]
   if (!playing) playNext()
 }

@@ -13,10 +13,10 @@ import { TeamSnapshotSync } from './snapshot-sync'
 import { createTeamSoundRule } from './sound-rule'
 import { queueTeamSounds, stopTeamSounds } from './sounds'
 
-/** A change of the members comes as both. */
+/** A change of the room's members causes both pushes. */
 export type TeamsPush = Push<'push.room.members' | 'push.room.teams'>
 
-/** The server sends null for a list without entries. */
+/** Replaces missing lists by empty ones: the server sends null for a list without entries. */
 const complete = ({
   revision,
   teams,
@@ -38,7 +38,7 @@ const useStore = defineStore('roomTeams', () => {
 
   const activeRoomId = () => activeRoom.value?.id ?? null
   const soundsFor = createTeamSoundRule()
-  /** Whose team was to change last. */
+  /** The user whose team was last requested to change. */
   let member = 0
 
   const sync = new TeamSnapshotSync({
@@ -50,7 +50,7 @@ const useStore = defineStore('roomTeams', () => {
     },
     select: async (roomId, userId, team) => complete(await setRoomMemberTeam(roomId, userId, team)),
     snapshot(next) {
-      // They have been moved since, perhaps by the very request that got no answer.
+      // The member has been moved after all, perhaps by the same request whose answer was lost. The error is outdated.
       if (next?.change?.member_id === member) error.value = ''
       queueTeamSounds(soundsFor(next, useAccount().currentUser?.id))
       if (!next) stopTeamSounds()
@@ -60,10 +60,10 @@ const useStore = defineStore('roomTeams', () => {
     error: (failure) => (error.value = failureText(failure, '调整队伍失败，请重试')),
   })
 
-  /** 0 for a user without a team. */
+  /** Returns 0 for a user without a team. */
   const teamId = (userId: number): number => membershipOf(snapshot.value, userId)?.team_id ?? 0
 
-  /** Moves the user into the team, 0 being none; without one, into a new team. */
+  /** Moves a user to a team. 0 means no team. Without `toTeamId`, a new team is created. */
   function change(userId: number, toTeamId?: number | null): Promise<void> {
     error.value = ''
     member = userId
@@ -77,7 +77,7 @@ const useStore = defineStore('roomTeams', () => {
     else sync.acceptPush(roomId, complete(push as Partial<RoomTeamsSnapshot>), pushId)
   }
 
-  /** Never fails: the next tick, push or reconnection asks again. */
+  /** Never throws: after a failure, the next timer, push or reconnection requests the teams again. */
   const refresh = (): Promise<void> => sync.refresh().catch(() => {})
 
   watch(

@@ -4,7 +4,7 @@ import { TeamSnapshotSync } from './snapshot-sync'
 import { createTeamSoundRule } from './sound-rule'
 import { previewTeamSound, queueTeamSounds, teamSoundPreviewing, teamSoundsEnabled } from './sounds'
 
-/** The teams of users 1, 2, 3 … in turn. */
+/** Creates a snapshot. `teams` contains the team ids of the users 1, 2, 3 … */
 const snapshot = (
   revision: number,
   teams: number[] = [],

@@ -13,7 +13,7 @@ import {
 
 const LATEST_SHOWN_MS = 3000
 
-/** This client: its version, its updates, and what closing its window does. */
+/** Information about this client, its updates, and what happens when its window is closed. */
 export function useAbout() {
   const info = shallowRef<AppInfo | null>(null)
   bridge()
@@ -55,7 +55,7 @@ function useUpdateCheck(platform: () => string | undefined) {
   const latest = useLatest()
   onScopeDispose(() => clearTimeout(timer))
 
-  /** With Ctrl, on macOS with Command, it asks for the next version before everybody gets it. */
+  /** Checks for an update. With Ctrl, or Command on macOS, includes versions that aren't public yet. */
   async function checkUpdate({ ctrlKey, metaKey }: MouseEvent) {
     if (updateChecking.value) return
     clearTimeout(timer)

@@ -4,7 +4,7 @@ import { api } from '../../../core/api'
 import { inTime } from '../../../core/request'
 import { clearActiveRoom, useActiveRoom, whileExiting } from '../../../seat'
 
-/** How long the user waits for the room; signing out has a limit of its own. */
+/** The time limit for leaving the room, in milliseconds. Signing out has its own limit. */
 const LEAVE_MS = 2000
 
 export function useSignOut() {

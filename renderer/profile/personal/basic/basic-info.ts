@@ -5,7 +5,7 @@ import { fieldFailureText } from '../../../core/reason-text'
 import { useSession } from '../../../core/session'
 import { frameNotice, useCopied } from '../../../ui'
 
-/** Avatar, passport id and real name of the signed-in user. */
+/** Avatar, nickname, passport id and real-name verification of the signed-in user. */
 export function useBasicInfo() {
   const { currentUser } = useSession()
   const { copied, copy } = useCopied()
@@ -16,7 +16,7 @@ export function useBasicInfo() {
     passportCopied: copied,
     copyPassportId() {
       const id = currentUser.value?.passport_id
-      // The button simply doesn't say that it has copied.
+      // If copying fails, the button doesn't say "已复制".
       if (id) copy(String(id)).catch(() => {})
     },
     ...useNickname(),
@@ -29,7 +29,7 @@ function useNickname() {
   const nickname = ref('')
   const savingName = ref(false)
   const nicknameError = ref('')
-  /** Which opening of the dialog this is: the answer to an earlier one's name neither closes it nor speaks in it. */
+  /** Aborted when the dialog opens again. An earlier request must then neither close it nor show an error in it. */
   const openings = useLatest()
   let opening: AbortSignal
 

@@ -5,12 +5,12 @@ import { failureText } from '../../../ui'
 
 const emptyForm = () => ({ club_name: '', contact: '', reason: '' })
 
-/** The user's wishes for a club of their own. */
+/** The user's applications for a club of their own. */
 export function useClubApplications() {
   const applicationsQuery = reactive(useResource('club-applications', []))
   const applications = computed(() => applicationsQuery.data)
   const applyOpen = ref(false)
-  /** Outlives the closed form: a reason of 500 characters isn't typed twice. */
+  /** Kept when the form is closed, so that the user doesn't have to type a long reason again. */
   const applyForm = ref(emptyForm())
   const applying = ref(false)
   const applyError = ref('')
@@ -18,7 +18,7 @@ export function useClubApplications() {
   const pendingApplication = computed(
     () => applications.value.find(({ status }) => status === 'pending') ?? null,
   )
-  // A server that was given up on may have taken it: then neither the form nor its failure holds any more.
+  // The server may have accepted an application although its reply was lost. The form and its error are then outdated.
   watch(pendingApplication, (pending) => {
     if (!pending) return
     applyOpen.value = false

@@ -3,7 +3,7 @@ import { useRouter } from 'vue-router'
 import { accountEpoch } from '../../../core/data'
 import { beginGiftCodeRedemption, type GiftCodeRedemptionTarget } from '../../../membership'
 
-/** Leads a bought gift code to the club whose membership it becomes. */
+/** Lets the user choose a club for a gift code, and opens that club's page with the code. */
 export function useGiftRedemption(onArrival: () => void) {
   const router = useRouter()
   const choice = shallowRef<{ orderNo: string } | { code: string } | null>(null)

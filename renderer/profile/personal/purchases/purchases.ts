@@ -2,17 +2,17 @@ import { ref, watch } from 'vue'
 import { useRoute, useRouter } from 'vue-router'
 import { featureFlags } from '../../../core/data'
 
-/** Which of the purchase dialogs are open. */
+/** Whether each of the purchase dialogs is open. */
 export function usePurchases() {
   const buyingGiftCodes = ref(false)
   const buyingTickets = ref(false)
-  /** An order's number opens the list on what that order bought, an empty one on everything. */
+  /** The order whose gift codes are shown. Empty: the codes of all orders. Null: the dialog is closed. */
   const viewingGiftCodes = ref<string | null>(null)
   const viewingTickets = ref(false)
 
   const route = useRoute()
   const router = useRouter()
-  // A notice leads here with `?tickets=1`; without it in the address, going back doesn't open them again.
+  // A notice opens this page with `?tickets=1`. If the parameter stayed, going back would open the dialog again.
   watch(
     () => route.query.tickets,
     (wanted) => {

@@ -2,7 +2,7 @@ import { computed, onScopeDispose, shallowRef } from 'vue'
 import { useLatest } from '../../../core/data'
 import { defaultAudioDevice, inputDevice, outputDevice } from '../../../voice'
 
-// Names of the browser's own for devices that stand in the list once more.
+// Ids that the browser itself uses. The same devices are also in the list under their own ids.
 const aliases = ['', 'default', 'communications']
 
 /** The machine's microphones and speakers. Before the user has allowed the microphone they have no names. */

@@ -21,23 +21,23 @@ import {
 } from '../../../voice'
 import type { useAudioDevices } from './audio-devices'
 
-/** The system asks the user the first time, and may refuse by itself later. */
+/** Throws an error if the client may not use the microphone. The operating system asks the user only the first time. */
 async function requireMicrophone() {
   if (!(await bridge().app.askMicrophone())) throw new Error(MICROPHONE_DENIED)
 }
 
-/** What the microphone would send now; null when nothing decides about it and there is nothing to test. */
+/** The present voice processing. Null if the microphone would always send, because there is nothing to test then. */
 function testConfig() {
   const config = voiceProcessingConfig()
   return config?.gate === 'off' && config.transmit === undefined ? null : config
 }
 
 /*
- * idle      the user starts it                                    → starting
- * starting  the microphone is open                                → running
- * starting  the microphone can't be had, or nothing is to test    → idle
- * starting, running  another microphone, or other capture options → starting anew
- * starting, running  free talk, a lost talk key, the panel goes   → idle
+ * idle               the user starts the test                                        → starting
+ * starting           the microphone is open                                          → running
+ * starting           the microphone can't be opened, or there is nothing to test     → idle
+ * starting, running  another microphone or other capture options are chosen          → starting again
+ * starting, running  free talk is chosen, the talk key is lost, or the panel closes  → idle
  */
 export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: Devices) {
   const voice = useVoice()
@@ -48,12 +48,12 @@ export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: 
   const testLevel = shallowRef<VoiceLevel | null>(null)
   const unprocessed = ref(false)
   let test: MicTest | undefined
-  /** Ends with every start and stop; whoever waited through that closes what they have opened. */
+  /** Aborted by every start and stop. A start that finds itself aborted closes the microphone that it has opened. */
   const latest = useLatest()
 
   function constraints() {
     const device = shownInput.value
-    // A device that is merely ideal loses to the system's default.
+    // With `ideal`, the browser would prefer the system's default device to the chosen one.
     const deviceId = device === defaultAudioDevice ? { ideal: device } : { exact: device }
     return { ...micConstraints(), deviceId }
   }
@@ -130,13 +130,13 @@ export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: 
   }
 
   watch([gateMode, gateThreshold, noiseSuppression, inputVolume], configure)
-  // Each report of the key renews the leave to send, which runs out by itself.
+  // The permission to send expires after a moment. Each report about the talk key renews it.
   watch(voiceKeyRevision, () => isPushToTalk() && configure())
   watch(
     () => voice.pushToTalkAvailability,
     (_now, before) => isPushToTalk() && before === 'ready' && stop(),
   )
-  // These two decide how the microphone is opened.
+  // When one of these two settings changes, the microphone must be opened again.
   watch([shownInput, () => noiseSuppression.value === 'standard'], () => {
     if (!testing.value && !testStarting.value) return
     stop()

@@ -25,7 +25,7 @@ const mouseEvents = [
 export function useTalkKey() {
   const voice = useVoice()
   const keyError = ref('')
-  /** The button that has just become the key: its press does nothing else, down to its last event. */
+  /** The mouse button that has just become the talk key. All events of this press are stopped. */
   let swallowed: number | null = null
 
   function accept(code: VoiceKeyCode) {
@@ -46,9 +46,9 @@ export function useTalkKey() {
   function onMouse(event: MouseEvent) {
     if (isTeachingEvent(event)) return
     const { type, button } = event
-    // Released outside the window, the last press had no click to end with.
+    // If the previous press was released outside the window, there was no `click` event to reset `swallowed`.
     if (type === 'pointerdown' && button === swallowed) swallowed = null
-    // A button that goes down while another is held has only the second of these events.
+    // If another mouse button is already held, only `mousedown` is fired.
     if ((type === 'pointerdown' || type === 'mousedown') && pushToTalkSuspended.value) {
       const code = mouseButtonCode(button)
       if (code) {
@@ -58,9 +58,9 @@ export function useTalkKey() {
     }
     if (button !== swallowed) return
     event.stopImmediatePropagation()
-    // A prevented `pointerdown` would take away `mouseup`, where the side buttons' navigation is prevented.
+    // `mouseup` must be prevented, as it makes the side buttons navigate. A prevented `pointerdown` would suppress it.
     if (!type.startsWith('pointer')) event.preventDefault()
-    // Not at once: on Windows the context menu comes right after the click.
+    // The reset is delayed, because on Windows `contextmenu` is fired right after the click.
     if (type.endsWith('click')) setTimeout(() => (swallowed = null))
   }
 
@@ -85,7 +85,7 @@ export function useTalkKey() {
 
   return {
     keyError,
-    /** Why the talk key can't be used or changed. */
+    /** Why the talk key can't be used or changed. Empty if it can. */
     keyControlError: computed(() => {
       if (keyError.value) return keyError.value
       const { pushToTalkAvailability } = voice

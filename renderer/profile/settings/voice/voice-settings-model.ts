@@ -26,7 +26,7 @@ import { useMicrophoneTest } from './microphone-test'
 import { useTalkKey } from './talk-key'
 import { useWidgetSettings } from './widget'
 
-/** From -80 dB at the left end to -10 dB at the right one. */
+/** Returns where a level is on the meter, which shows -80 dB at its left end and -10 dB at its right end. */
 export const meterPercent = (db: number): string => `${((Math.min(-10, Math.max(-80, db)) + 80) / 70) * 100}%`
 
 const hintOf = <T extends string>(options: readonly { value: T; hint: string }[], chosen: T) =>
@@ -39,7 +39,7 @@ export function useVoiceSettings() {
   const talkKey = useTalkKey()
 
   function openMicrophoneSettings() {
-    // In free talk there is no test to start: back from the settings, the user is offered the permission anew.
+    // Clears the error when the user returns, so that the permission is offered again. In free talk, no test does so.
     window.addEventListener('focus', () => (test.error.value = ''), { once: true })
     return bridge().app.openMicrophoneSettings()
   }

@@ -12,7 +12,7 @@ import {
 } from '../../../voice'
 import { meterPercent, useVoiceSettings } from './voice-settings-model'
 
-/** Microphones that were asked for. Each comes up when the test says so. */
+/** The microphones that were requested. Each is only opened when the test calls `comeUp`. */
 const opened = vi.hoisted(
   () =>
     [] as {
@@ -196,7 +196,7 @@ test('the mouse press that becomes the talk key does nothing else in the page', 
   vi.useFakeTimers()
   document.body.innerHTML = '<i></i><p data-room-teaching="1"><b></b></p>'
   const seen: string[] = []
-  // In the order of Windows, where the menu comes last.
+  // The order of events on Windows, where `contextmenu` comes last.
   const events = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'auxclick', 'contextmenu']
   for (const type of events) document.addEventListener(type, () => seen.push(type))
   const press = (place: string) =>

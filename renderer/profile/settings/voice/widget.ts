@@ -2,7 +2,7 @@ import { onScopeDispose, ref, shallowRef } from 'vue'
 import type { ScreenPermission, VoiceWidgetPrefs } from '../../../../bridge'
 import { bridge } from '../../../core/bridge'
 
-/** The floating window that shows who speaks; its options belong to this machine. */
+/** The settings of the floating window that shows who is speaking. They are stored on this machine. */
 export function useWidgetSettings() {
   const widget = shallowRef<VoiceWidgetPrefs>({
     enabled: false,
@@ -34,7 +34,7 @@ export function useWidgetSettings() {
     }
     try {
       widget.value = (await bridge().prefs.get()).voiceWidget
-      // Not before: a switch writes all the options, and these would still be the defaults.
+      // Each switch saves all options. Before they are loaded, it would overwrite them with the defaults.
       widgetAvailable.value = true
       widgetScreenPermission.value = await bridge().voiceWidget.screenPermission()
     } catch {
@@ -43,7 +43,7 @@ export function useWidgetSettings() {
   }
   void load()
 
-  // The user grants it in the system's settings and comes back.
+  // The user may have granted the permission in the system's settings before coming back to this window.
   const onFocus = () => void (widgetAvailable.value && readPermission())
   window.addEventListener('focus', onFocus)
   onScopeDispose(() => window.removeEventListener('focus', onFocus))
