@@ -44,7 +44,7 @@ test('a subscription hears the payload alone, and ends without touching another'
 test('the widget’s news travel as one record; only the internal download names a channel', () => {
   const { transport, bridge } = bridgeWith()
   bridge.voiceWidget.update([], true, false)
-  // A click handler is called with the event, which must not reach the channel.
+  // A page may use `download` as a click handler. It is then called with the event, which must not reach the channel.
   void (bridge.update.download as (event: unknown) => unknown)({ type: 'click' })
   void bridge.update.downloadInternal()
   expect(transport.send.mock.calls).toEqual([

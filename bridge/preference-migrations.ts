@@ -1,4 +1,4 @@
-/** Resets settings to their defaults once. Ids are never reused: a migration that changes gets a new id. */
+/** Resets settings to their defaults. A client applies each id only once, so a changed migration needs a new id. */
 export interface PreferenceMigration {
   id: string
   /** Names of settings in preferences.json, such as `theme` or `notifications.corner`. */

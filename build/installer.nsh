@@ -55,7 +55,7 @@
 !macroend
 
 !macro customUnInstall
-  # An update also runs this macro, to remove the old version. It keeps the links and replaces the helper itself.
+  # An update also runs this macro to remove the old version. The links stay, and the new setup replaces the helper.
   ${ifNot} ${isUpdated}
     ReadRegStr $0 SHELL_CONTEXT "Software\Classes\vostrala\shell\open\command" ""
     ${if} $0 == '"$INSTDIR\${APP_EXECUTABLE_FILENAME}" "%1"'

@@ -69,7 +69,7 @@ test.concurrent('a failed join is reported, though the platform was down and the
   const told = JSON.stringify(controls.diagnosticReports)
   expect(told).toContain('joins [REDACTED] for [REDACTED]')
   for (const planted of [secret, token]) expect(told).not.toContain(planted)
-  // Only the batch is checked: the client is in the room again, which may already have added the next entry.
+  // Only `batch` must be gone: the client is in the room again, so the file may already have the next entry.
   await expect.poll(async () => (await readSpool(client)).batch).toBeUndefined()
 })
 
@@ -140,7 +140,7 @@ test.concurrent('a low rating is reported for the account that gave it, and a sp
   expect(network_history.automatic_ratings).toMatchObject([{ rating: { ratingId: 5 } }])
   expect((await readSpool(client)).batch).toEqual(batch)
 
-  // The client stores the server's answer in this file. If it did so later, it would overwrite the spoilt text.
+  // The client stores the server's answer in this file. The test waits for it, as it would overwrite the spoilt text.
   await expect.poll(async () => (await readSpool(client, second)).last_status).toBe(200)
   await writeFile(spoolFile(client, second), '{"schema_version":1')
   await rate(page, 6)

@@ -51,7 +51,7 @@ const writeLines = (on: Page, writer: string, from: number, to: number) =>
       for (const line of lines) {
         document.execCommand('insertText', false, line)
         field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
-        // The field is emptied in a microtask.
+        // The client empties the field in a microtask. Without this wait, the next line would be added to the old one.
         await Promise.resolve()
       }
     },
@@ -75,7 +75,7 @@ test('200 messages from both sides survive a cut socket, lost answers and an out
 
   await write(1, 15)
   await settled()
-  // One side misses more than a page of messages and then has to send over HTTP.
+  // Without a socket, the first user misses more than a page of messages, and must send over HTTP.
   controls.refuseSockets(true)
   controls.closeSocket(me.userId, 1011)
   await writeLines(otherPage, '乙', 16, 75)
@@ -141,7 +141,7 @@ test('while the window is away a card announces a message and leads to it, and t
 }, 180_000)
 
 test('a press opens its conversation although messages move the list meanwhile', async () => {
-  // With animation, the old row would stay under the pointer for a moment.
+  // With animation, the pressed row would stay under the pointer for a moment, and the test would prove nothing.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await openList(page)
   const labels = page.locator('.conversation-row .label')

@@ -49,7 +49,7 @@ afterAll(() => client.stop())
 test('a room that opens and one that ends leave every word with whom it was meant for', async () => {
   await write('今晚')
   const roomId = await beginGathering('临时起意')
-  // The dialog that is shown while the room loads had taken the focus, and gives it back.
+  // The dialog that was shown while the room loaded took the focus. It must give the focus back to the message.
   await page.locator('.chat-panel textarea:focus').waitFor()
   await write('打不打')
   await page.keyboard.press('Enter')

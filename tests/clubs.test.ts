@@ -135,7 +135,7 @@ test('a double click signs up for a gathering, and not back out', async () => {
   await button('刷新组局列表').click()
   const gathering = page.getByRole('listitem').filter({ hasText: '双击开黑' })
   await gathering.getByRole('button', { name: '报名' }).click()
-  // If the server is fast, the second click of a double click hits this button.
+  // If the server is fast, the second click of a double click hits this button. It must not undo the sign-up.
   await gathering.getByRole('button', { name: '退出' }).click({ trial: true })
   await page.mouse.down({ clickCount: 2 })
   await page.mouse.up({ clickCount: 2 })

@@ -76,7 +76,7 @@ test('a link given to a second start arrives: hidden in the tray, loading, or cl
   await expect.poll(mainWindow).toMatchObject({ isVisible: true })
 
   const { hang, clear } = client.platform.controls.next
-  // The page can't start before it has this answer.
+  // The page can't start before it has this answer, so the link arrives while the page is still loading.
   hang('GET /public/features')
   await page.evaluate(() => location.reload())
   await client.startAgain(['vostrala://event/spring-cup'])

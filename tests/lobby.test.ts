@@ -290,7 +290,7 @@ test('a title that a narrow window shows whole can be read beside the social lay
 })
 
 test('long lists come in pages, a page that fails says so, and the last room can be reached', async () => {
-  // Fifty blurred covers are slow to draw on a machine without a graphics card.
+  // The list layout is used because fifty blurred covers are slow to draw on a machine without a graphics card.
   await button('列表布局').click()
   for (let count = 1; count <= 45; count += 1) openRoom({ title: `${count} 号车` })
   await page.reload()
@@ -317,7 +317,7 @@ test('long lists come in pages, a page that fails says so, and the last room can
     const social = (await page.getByRole('button', { name: '打开社交' }).boundingBox())!
     return social.y - (last.y + last.height)
   }
-  // The first page may still be on its way.
+  // The space is measured again until it is right, because the search results may not have arrived yet.
   await expect.poll(spaceBelowLast).toBeGreaterThan(0)
 })
 

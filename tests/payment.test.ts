@@ -280,7 +280,7 @@ describe('whatever becomes of a payment, its user hears the truth and pays once'
     controls.pay(order_no)
     await press('购买日卡')
     await see(`之前的订单 ${order_no} 已支付到账`)
-    // The answer to the second order was lost, so the user has never seen how to pay for it.
+    // The second order stays `pending`: its answer was lost, so the user has never seen how to pay for it.
     expect(statuses()).toEqual(['closed', 'pending', 'paid'])
     expect(await findFlaws(page)).toEqual([])
     await press('取消')

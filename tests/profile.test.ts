@@ -64,7 +64,7 @@ test('a new name and face show in the room and in the chat, and a server that ha
   await button('退出房间并登出').click()
   await page.getByRole('heading', { name: '选择账号' }).waitFor()
   expect(await button('灯塔守夜人').count()).toBe(1)
-  // Each of the two requests could hang for half a minute.
+  // The sign-out must not wait for its two requests, each of which could hang for half a minute.
   expect(performance.now() - askedAt).toBeLessThan(20_000)
   await expect.poll(() => client.helper!.script.isCoreRunning()).toBe(false)
   controls.next.clear()

@@ -51,7 +51,7 @@ test('a new user enters the code that a friend has sent them, once and in time, 
   await claim.getByRole('alert').getByText('邀请码填写期限已结束').waitFor()
   await expect.poll(() => confirm.isDisabled()).toBe(true)
   controls.jumpClock(-DAY)
-  // The platform sends this push whenever an account's rights change.
+  // After this push, the client asks again whether a code can be entered. The platform sends it when rights change.
   controls.push(newcomer.userId, { type: 'push.membership' })
   await confirm.click()
   await claim.getByText('会员时长已到账').waitFor()

@@ -84,7 +84,7 @@ test('pages are counted by their patterns; a replay shows neither what was typed
   client = await startClient()
   const { accounts, controls } = client.platform
   const { events, recordings, setRecorder } = controls.telemetry
-  // The collector's selector must not replace the client's own.
+  // The collector's `blockSelector` must not replace the client's own rule, which hides secrets in the replay.
   const everything = { replayEnabled: true, sampleRate: 1, heatmapEnabled: true, heatmapSampleRate: 1 }
   setRecorder({ enabled: true, ...everything, blockSelector: '.elsewhere' })
   await client.restart()

@@ -128,7 +128,7 @@ test('a code is sent for a real proof of work; a link that is opened meanwhile l
   await page.waitForURL('**redirect=/events/spring-cup')
   await press(page, '登录 / 注册')
   await page.waitForURL('**#/events/spring-cup')
-  // One proof for the code, and one for the login.
+  // The captcha was solved once for the code and once for the login.
   expect(controls.requests.filter(({ path }) => path === '/captcha/redeem')).toHaveLength(2)
 })
 

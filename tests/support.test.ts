@@ -37,7 +37,7 @@ test('whoever finds no answer in the articles writes a ticket, is answered, answ
   const searches = () => asked('GET', '/public/support/articles').map(({ query }) => query)
   await page.getByPlaceholder('搜一下').pressSequentially('兑换码怎么')
   await expect.poll(searches).toContainEqual({ q: '兑换码怎么' })
-  // One request for the first list, and not one more for each letter. On a busy machine there may be a few.
+  // One request loads the first list. Typing must not send one for each letter, but a busy machine may need a few.
   expect(searches()[0]).toEqual({})
   expect(searches().length).toBeLessThan(6)
   await button(/进不去房间/).waitFor({ state: 'detached' })
@@ -145,7 +145,7 @@ test('neither a push nor a look elsewhere takes what was typed, opens what was l
   next.clear()
   await button(/先去看看别的/).waitFor()
 
-  // The ticket that is clicked first is answered last.
+  // The answer for the ticket that is clicked first arrives last. It must not replace the ticket that is open by then.
   await tab(/我的反馈/).click()
   next.hang(`GET /support/tickets/${LATENCY}`, Infinity)
   await button(/晚上八点以后延迟很高/).click()

@@ -51,7 +51,7 @@ test('opened while its owner is moved to another team and back, a microphone sta
   await guest.button('打开麦克风').waitFor()
 
   controls().stallSockets()
-  // This stands for a move and the way back: the guest only hears of a newer membership in the same team.
+  // This has the effect of a move and the way back: the guest only hears of a newer membership in the same team.
   asHost(`PUT /rooms/${roomId}/members/${guest.id}/team`, { team_id: 0 })
   await guest.openMicrophone()
   controls().flow()
@@ -75,7 +75,7 @@ test('who is muted in the middle of a word is silent for the others too', async 
   controls().teammates.mute(roomId, guest.id, true)
   await host.bar.getByText('语音已连接').waitFor()
   controls().teammates.mute(roomId, guest.id, false)
-  // The next test mutes the guest again, and must not mistake the present mute for its own.
+  // The test waits for the end of this mute, which the next test would otherwise mistake for its own.
   await guest.button('打开麦克风').waitFor()
 })
 

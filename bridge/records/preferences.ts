@@ -38,7 +38,7 @@ export interface SavedAccount {
   token: string
 }
 
-/** The settings and accounts in preferences.json. The file also holds window places and resume hashes. */
+/** The settings and accounts in preferences.json. The file also holds window places and hashes to resume sessions. */
 export interface Preferences {
   notifications: NotificationPrefs
   theme: Theme

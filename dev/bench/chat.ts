@@ -107,7 +107,7 @@ async function scrollingBack(page: Page, meter: Meter, name: string) {
   }
 
   await open(page, name)
-  // `open` has loaded the first page. After these eight, the tenth is next.
+  // `open` has loaded the first page. These eight follow, so that the next measured page is the tenth.
   await pages(8)
   const tenth = median(await pages(SAMPLE))
   const early = await meter.memory()

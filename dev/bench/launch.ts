@@ -11,7 +11,7 @@ const emptyWindow = path.join(import.meta.dirname, 'empty')
 
 interface Start {
   ms: number
-  /** The processor time of all its processes. Other programs slow a launch down, but hardly change this time. */
+  /** The processor time of all processes of the client, which other programs on the machine hardly change. */
   processorMs: number
 }
 

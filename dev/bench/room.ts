@@ -106,7 +106,7 @@ async function memory(inspector: CDPSession) {
   const size = { all: 0, code: 0 }
   for (let at = 0; at < nodes.length; at += fields.length) {
     const field = (name: string) => nodes[at + fields.indexOf(name)]!
-    // The browser keeps this record of requests only because the inspector of this bench is attached.
+    // The browser keeps this record of requests only for the inspector of this bench, so it isn't counted.
     if (strings[field('name')]!.startsWith('blink::NetworkResourcesData')) continue
     size.all += field('self_size') / 2 ** 20
     if (types[0][field('type')] === 'code') size.code += field('self_size') / 2 ** 20

@@ -109,7 +109,7 @@ test('after a failure the keyboard goes on from the confirm button', async () =>
   await holdEncoding()
   await button('固定比例').click()
   await button('确认裁剪').click()
-  // When a button becomes disabled, the browser takes the focus from it in the next frame.
+  // The browser takes the focus from a disabled button only in the next frame, so the test waits for that frame.
   await page.evaluate('new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))')
   await page.evaluate('finishEncoding()')
   await page.locator('dialog [role=alert]').waitFor()

@@ -11,7 +11,7 @@ import { repairCommandScript } from './repair-commands'
  */
 export async function repairProgram(helper: DevHelper): Promise<string> {
   if (process.platform !== 'win32') return path.join(helper.env.VSL_DEV_RESOURCE_DIR!, 'vostrala-helper')
-  // A folder made for this test couldn't be removed: Windows keeps every folder that is a process's current one.
+  // This process enters the folder. Windows couldn't remove it after that, so no new folder is created for the test.
   const folder = tmpdir()
   await writeFile(path.join(folder, 'repair-command.js'), `import('${pathToFileURL(repairCommandScript)}')`)
   process.chdir(folder)

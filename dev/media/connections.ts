@@ -17,7 +17,7 @@ const SOFTEST_SPEECH = 50
 
 const createConnection = () =>
   new RTCPeerConnection({
-    // The browser finds this connection, which needs no candidates of its own. Nothing leaves this machine.
+    // With `iceLite`, the browser searches for the way to this side. Only addresses of this machine are used.
     iceLite: true,
     iceServers: [],
     iceUseIpv4: false,
@@ -45,7 +45,7 @@ export function createIncoming({ publish, unpublish }: Arrivals) {
   function receive(transceiver: RTCRtpTransceiver) {
     const id = transceiver.receiver.remoteTrackId ?? ''
     const info = named.get(id)
-    // A client offers its track even if it may not publish. Such a track isn't in `named`.
+    // A client also offers a track that it may not publish. It isn't in `named`, and is ignored here.
     if (!info) return
     named.delete(id)
     const publication = createPublication(info)
@@ -82,7 +82,7 @@ export function createIncoming({ publish, unpublish }: Arrivals) {
   }
 }
 
-/** The connection over which a client hears the others. Only one offer is open. Later tracks wait for its answer. */
+/** The connection over which a client hears the others. Only one offer is open at a time, and later tracks wait. */
 export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unknown) => void) {
   const connection = createConnection()
   let waiting: (() => void)[] = []
@@ -105,7 +105,7 @@ export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unk
       const track = new MediaStreamTrack({ kind: 'audio' })
       function pass(packet: RtpPacket) {
         const copy = packet.clone()
-        // The numbers of these extensions were agreed on for the sender's connection. Here they mean something else.
+        // The numbers of these extensions hold only for the sender's connection. Here they would mean something else.
         copy.header.extension = false
         copy.header.extensions = []
         track.writeRtp(copy)
@@ -114,7 +114,7 @@ export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unk
       listeners.add(pass)
       waiting.push(() => connection.addTransceiver(track, { direction: 'sendonly', streams }))
       offer().catch(fail)
-      // The track stays in the connection without sound. The client drops it when its owner no longer lists it.
+      // Only the sound ends. The track stays until the client drops it, when its owner no longer lists it.
       return () => void listeners.delete(pass)
     },
     async accept({ sdp }: SessionDescription) {

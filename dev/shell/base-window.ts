@@ -4,7 +4,7 @@ import { completeClass } from './missing'
 
 export const baseWindows = new Set<BaseWindow>()
 
-/** A window without a page. Hidden, it only hears what the system tells all windows, and counts as one of them. */
+/** A window without a page. It can only be hidden: the client uses it to hear that the Windows session ends. */
 export class BaseWindow extends EventEmitter {
   constructor({ show = true }: BaseWindowConstructorOptions = {}) {
     super()

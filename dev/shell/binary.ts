@@ -8,14 +8,14 @@ import { hasDisplay, type LaunchOptions } from './launch'
 
 const shellPackage = path.join(root, 'node_modules/electron')
 
-/** The desktop shell's own binary, or null where it is not installed. */
+/** Returns the path of the desktop shell's own binary, or null if it isn't installed. */
 export function installedBinary() {
   const pointer = path.join(shellPackage, 'path.txt')
   const file = existsSync(pointer) ? path.join(shellPackage, 'dist', readFileSync(pointer, 'utf8')) : null
   return file && existsSync(file) ? file : null
 }
 
-/** Fetches the binary with the package's own installer, which checks what it gets. */
+/** Downloads the binary with the package's own installer, which verifies it. Returns null if this fails. */
 export function fetchBinary() {
   console.log('[start] Fetching the desktop shell')
   const report = new URL('download-report.mjs', import.meta.url).href

@@ -9,7 +9,7 @@ const builds = path.join(root, '.dev/shell')
 
 let built: Promise<string> | undefined
 
-/** The folder of the built stand-in. Built when its source has changed, which takes about a tenth of a second. */
+/** Returns the folder of the built stand-in. Builds it first if its source has changed, which takes about 0.1 s. */
 export function shellBuild(): Promise<string> {
   built ??= build()
   return built
@@ -18,7 +18,7 @@ export function shellBuild(): Promise<string> {
 async function build() {
   const folder = path.join(builds, await fingerprint())
   if (existsSync(folder)) return folder
-  // Several test files may get here at once: each builds beside, the first one to finish gives its build the name.
+  // Several test files may build at the same time. Each builds in its own folder. The first to finish renames it.
   const own = `${folder}-${process.pid}`
   const { rolldown } = await import('rolldown')
   const write = async (input: Record<string, string>, output: { format: 'esm' | 'iife'; name?: string }) => {
@@ -61,7 +61,7 @@ async function fingerprint() {
   return hash.digest('hex').slice(0, 16)
 }
 
-/** A client that still runs may load more of its build: only what is a day old goes. */
+/** Removes builds older than a day. Newer ones stay, because a running client may still load files from them. */
 async function removeOldBuilds() {
   for (const name of await readdir(builds)) {
     const folder = path.join(builds, name)

@@ -15,7 +15,7 @@ interface Message {
   error?: { message: string }
 }
 
-/** One page's line, or the browser's own, to the DevTools protocol. */
+/** Sends commands of the DevTools protocol to one page or to the browser itself, and receives their events. */
 export interface Line {
   send<M extends keyof Commands>(method: M, params?: Commands[M]): Promise<Replies[M]>
   on<E extends keyof Events>(event: E, listener: (params: Events[E]) => void): void
@@ -23,7 +23,7 @@ export interface Line {
 
 export type Connection = ReturnType<typeof connect>
 
-/** Speaks the protocol over the browser's two pipes: JSON texts that end in a zero byte. */
+/** Speaks the protocol over the browser's two pipes. Each message is a JSON text that ends in a zero byte. */
 export function connect(toBrowser: Writable, fromBrowser: Readable) {
   const waiting = new Map<
     number,
@@ -43,7 +43,7 @@ export function connect(toBrowser: Writable, fromBrowser: Readable) {
       return
     }
     const heard = listeners.get(message.sessionId ?? '')?.get(message.method!) ?? []
-    // On their own, so that a fault in the application's code can't stop the reading; in order with the replies.
+    // In a microtask, an error in a listener can't stop the reading. Replies use microtasks, too, so the order is kept.
     for (const listener of heard) queueMicrotask(() => listener(message.params as never))
   }
 
@@ -64,7 +64,7 @@ export function connect(toBrowser: Writable, fromBrowser: Readable) {
     waiting.clear()
   }
   fromBrowser.on('close', end)
-  // A write to a browser that is just ending fails; its calls are answered by the line above.
+  // A write fails if the browser is just ending. Without a listener, this error would end our process.
   fromBrowser.on('error', end)
   toBrowser.on('error', end)
 

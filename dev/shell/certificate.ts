@@ -6,11 +6,11 @@ import { root } from '../../scripts/root'
 export interface DevCertificate {
   key: string
   cert: string
-  /** Digest of the public key, by which the browser accepts this certificate and no other. */
+  /** The digest of the public key. The browser accepts only the certificate with this key. */
   spki: string
 }
 
-/** The certificate of the local servers that stand in for these hosts. Made on first use, then the same for everyone. */
+/** Returns the certificate of the local servers that stand in for these hosts. The first call creates and stores it. */
 export async function devCertificate(hosts: string[]): Promise<DevCertificate> {
   const names = [...new Set(['localhost', ...hosts])].sort()
   const digest = createHash('sha256').update(names.join()).digest('hex').slice(0, 12)
@@ -34,7 +34,7 @@ export async function devCertificate(hosts: string[]): Promise<DevCertificate> {
   const own = `${file}-${randomUUID()}`
   await mkdir(path.dirname(file), { recursive: true })
   await writeFile(own, JSON.stringify(certificate), { mode: 0o600 })
-  // Whoever links first decides; clients that started at the same moment take that one.
+  // Clients that start at the same time each create a certificate. The first `link` succeeds, and all use its file.
   await link(own, file).catch(() => {})
   await rm(own)
   return JSON.parse(await readFile(file, 'utf8')) as DevCertificate

@@ -3,7 +3,7 @@ import { complete } from './missing'
 
 type Data = string | Blob
 
-/** What was put on the clipboard at once, in one or more forms. */
+/** One entry of the clipboard: the same content in one or more types. */
 export class ClipboardItem implements Pick<ElectronItem, 'types'> {
   readonly types: string[]
 
@@ -20,7 +20,7 @@ export class ClipboardItem implements Pick<ElectronItem, 'types'> {
 
 let content: ClipboardItem[] = []
 
-/** A clipboard of this run alone: the developer's own stays as it is. */
+/** A clipboard for this process only, so that the developer's own clipboard isn't changed. */
 export const clipboard = complete('clipboard', {
   async readText() {
     const item = content.find(({ types }) => types.includes('text/plain'))

@@ -7,7 +7,7 @@ for (const argument of process.argv.slice(1)) {
   if (name) switches.set(name, value)
 }
 
-/** What the command line says. Later changes are seen here; the browser has switches of its own. */
+/** The switches of this process. Those that the application adds don't reach the browser. */
 export const commandLine = complete('app.commandLine', {
   hasSwitch: (name: string) => switches.has(name),
   getSwitchValue: (name: string) => switches.get(name) ?? '',

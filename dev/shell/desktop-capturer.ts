@@ -4,10 +4,10 @@ import { NativeImage } from './native-image'
 import { screen } from './screen'
 import { windows } from './windows'
 
-/** A picture of every window is taken, which takes seconds where many are open. */
+/** How long the list takes here. The real shell takes a picture of each window for it, which can take seconds. */
 const LISTING_MS = 500
 
-/** A plain picture of the wanted size: nothing that the main process decides depends on more. */
+/** Returns a picture of this size in one colour, because nothing depends on its content. */
 function thumbnail({ width, height }: { width: number; height: number }) {
   if (width === 0 || height === 0) return NativeImage.createEmpty()
   return NativeImage.createFromBitmap(
@@ -17,7 +17,7 @@ function thumbnail({ width, height }: { width: number; height: number }) {
 }
 
 export const desktopCapturer = complete('desktopCapturer', {
-  /** The displays and the client's own windows, under the ids that the windows give themselves. */
+  /** Returns the displays and the client's visible windows, which have the same ids as in `getMediaSourceId`. */
   async getSources({ types, thumbnailSize = { width: 150, height: 150 } }: SourcesOptions) {
     await new Promise((resolve) => setTimeout(resolve, LISTING_MS))
     const picture = thumbnail(thumbnailSize) as unknown as DesktopCapturerSource['thumbnail']

@@ -13,7 +13,7 @@ export interface DesktopReply {
   error?: string
 }
 
-/** The launcher's line to the desktop. When the launcher is gone, so is the client. */
+/** Runs the launcher's calls of `desktop` in this process. Ends the client when the launcher is gone. */
 export function serveDesktop() {
   if (!process.send) return
   process.on('message', async ({ id, name, args }: DesktopCall) => {

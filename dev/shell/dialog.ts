@@ -7,7 +7,7 @@ import { settings, tell } from './settings'
 
 type Answer = Parameters<OpenDialog['answer']>[0]
 
-/** The parent window may be left out, which moves the options to the front. */
+/** Reads a dialog's arguments. The parent window is optional: without it, the options are the first argument. */
 function split<T extends object>(first: unknown, second?: T): { parent: number | null; options: T } {
   return second
     ? { parent: (first as BrowserWindow | undefined)?.id ?? null, options: second }

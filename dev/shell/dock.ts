@@ -4,7 +4,7 @@ import { record } from './record'
 import { windows } from './windows'
 
 export const dock = complete('app.dock', {
-  /** The system makes the application a regular one anew, and its window is without the keyboard meanwhile. */
+  /** Takes the keyboard from the application's window for a moment, as macOS does when the icon appears in the Dock. */
   async show() {
     record.dockVisible = true
     const focused = [...windows.values()].find((window) => window.isFocused())

@@ -1,11 +1,11 @@
-// Loaded before the shell's installer, which by itself is silent for the first half minute of its download and says
-// no more than "fetch failed" or "terminated" of a network that is down.
+// Loaded before the shell's installer, to report its download. The installer itself prints nothing for the first half
+// minute, and only "fetch failed" or "terminated" if the network is down.
 const plainFetch = globalThis.fetch
 
-// When every address of a host fails, the cause has a code and no message.
+// If no address of a host can be reached, the error's cause has a code but no message.
 const reasonOf = (error) => error.cause?.message || error.cause?.code || error.message
 
-/** Lets a body pass, with a line for each tenth of it. */
+/** Returns a stream that passes the download on and prints a line for each tenth of it. */
 function progress(total) {
   let received = 0
   let shown = -1

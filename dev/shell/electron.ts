@@ -1,5 +1,5 @@
-// The desktop shell's module for machines without its binary. Importing it starts nothing: the browser that shows
-// the windows starts when the application takes its lock, is ready or opens one.
+// Replaces the desktop shell's module on machines without its binary. The import alone starts nothing: the browser that
+// shows the windows starts when the application takes its lock, is ready or opens a window.
 export { app } from './app'
 export { BaseWindow } from './base-window'
 export { BrowserWindow } from './browser-window'

@@ -13,7 +13,7 @@ export function createEvent<Facts extends object>(facts: Facts): ShellEvent<Fact
   }) as ShellEvent<Facts>
 }
 
-/** Emits an event that listeners may prevent, and tells whether one did. */
+/** Emits an event that listeners can prevent. Returns whether a listener has prevented it. */
 export function prevented(emitter: EventEmitter, name: string, ...args: unknown[]) {
   const event = createEvent({})
   emitter.emit(name, event, ...args)

@@ -19,7 +19,7 @@ type Supported = Pick<
 
 let count = 0
 
-/** A page's main frame, or a frame inside it; the same object for as long as the frame lives. */
+/** A page's main frame, or a frame inside it. It stays the same object when the frame loads another document. */
 export class WebFrameMain extends EventEmitter implements Supported {
   readonly routingId = ++count
   readonly processId = 1
@@ -27,13 +27,13 @@ export class WebFrameMain extends EventEmitter implements Supported {
   name = ''
   origin = 'null'
   detached = false
-  /** The page's own world and the bridge's in this frame's document, once there is one. */
+  /** The ids of the page's own script world and the bridge's in the present document. Null until they exist. */
   worlds: { page: number | null; bridge: number | null } = { page: null, bridge: null }
 
   constructor(
     readonly contents: WebContents,
     readonly parent: WebFrameMain | null,
-    /** The browser's id; a new window's main frame gets it when the browser has made the page. */
+    /** The browser's id. Empty for a new window's main frame until the browser has created the page. */
     public browserId = '',
   ) {
     super()
@@ -60,7 +60,7 @@ export class WebFrameMain extends EventEmitter implements Supported {
   navigated({ url, urlFragment = '', name = '' }: Protocol.Page.Frame) {
     this.url = url + urlFragment
     this.name = name
-    // The shell writes the origin of file pages like this.
+    // For file pages, `URL` would return the origin "null", but the shell uses "file://".
     this.origin = url.startsWith('file:') ? 'file://' : URL.canParse(url) ? new URL(url).origin : 'null'
   }
 
@@ -81,5 +81,5 @@ export class WebFrameMain extends EventEmitter implements Supported {
 
 completeClass('WebFrameMain', WebFrameMain)
 
-/** All living frames by the browser's id for them. */
+/** All frames that still exist, by the browser's id for them. */
 export const frames = new Map<string, WebFrameMain>()

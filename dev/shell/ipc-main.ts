@@ -37,7 +37,7 @@ function createIpcEvent(contents: WebContents, frame: WebFrameMain) {
   const event = {
     type: 'frame',
     sender: contents,
-    // A frame that went away meanwhile sends nothing that could still be trusted to it.
+    // Null if the frame is gone by now, so that a handler which checks the sender refuses the message.
     get senderFrame() {
       return frame.detached ? null : frame
     },
@@ -49,7 +49,7 @@ function createIpcEvent(contents: WebContents, frame: WebFrameMain) {
   return event as unknown as IpcMainInvokeEvent
 }
 
-/** What the bridge scripts of a page say. */
+/** Handles a message from a page's bridge script: emits it as an event, or answers it. */
 export function receive(
   contents: WebContents,
   frame: WebFrameMain,
@@ -82,7 +82,7 @@ function run(contents: WebContents, frame: WebFrameMain, message: Question) {
   const handler = handlers.get(message.channel)
   if (!handler) {
     const error = new Error(`No handler registered for '${message.channel}'`)
-    // The way through this file tells nobody anything.
+    // The stack would only show lines of this file, which explain nothing in the log.
     error.stack = String(error)
     throw error
   }

@@ -3,8 +3,8 @@ import { record } from './record'
 import { settings } from './settings'
 
 /**
- * Answers for the native module that reads keys while other programs have the focus. Only where somebody works the
- * desktop: elsewhere it would promise keys that never come.
+ * Whether `keyModule` replaces this file: the native module that reads keys while other programs have the focus.
+ * Without `desktop`, which presses the keys, the client would wait for keys that never come.
  */
 export const isKeyModule = (file: string): boolean =>
   settings.isWatched && path.basename(file) === `keystate-${process.platform}.node`
@@ -22,6 +22,6 @@ export const keyModule = {
   isMouseDown: (button: unknown) => isHeld(record.heldButtons, button, 4),
   isShiftDown: () => shiftKeys().some((code) => record.heldKeys.has(code)),
   canReadKeys: () => record.canReadKeys,
-  /** The system's question stays unanswered until `desktop.setKeyAccess`. */
+  /** Does nothing: the system's question stays open until `desktop.setKeyAccess` answers it. */
   requestKeyAccess() {},
 }

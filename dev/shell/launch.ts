@@ -13,7 +13,7 @@ import type { DesktopCall, DesktopReply } from './desktop-server'
 import { settingsVariable, type ShellSettings } from './settings'
 
 export interface LaunchOptions {
-  /** Folder of the application, whose package.json names its main script. This repository when left out. */
+  /** The folder of the application, whose package.json names its main script. Default: this repository. */
   application?: string
   /** Arguments that follow the application's folder on the shell's command line. */
   args?: string[]

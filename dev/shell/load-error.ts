@@ -1,4 +1,4 @@
-// The browser names a failed load; the shell adds the number that goes with the name.
+// The numbers of load errors. The browser reports only an error's name, but the shell reports its number, too.
 const numbers: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -33,7 +33,7 @@ export interface LoadError {
   errno: number
 }
 
-/** From "net::ERR_NAME_NOT_RESOLVED", or from the interception's "NameNotResolved". */
+/** Reads an error like "net::ERR_NAME_NOT_RESOLVED", or like "NameNotResolved" from an intercepted request. */
 export function loadError(text: string): LoadError {
   const name = text.startsWith('net::')
     ? text.slice(5)

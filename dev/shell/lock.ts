@@ -16,10 +16,10 @@ export interface SecondStart {
   data: unknown
 }
 
-/** Tells a process from a later one that got the same number, where the system says when it started. */
+/** Returns the start time of a process, which tells it from a later one with the same id. Empty if it is unknown. */
 function birthOf(pid: number | string) {
   try {
-    // The name in brackets may hold blanks; the 20th field behind it is the start time.
+    // The program's name in brackets may contain spaces. The start time is the 20th field after it.
     return readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').at(-1)!.split(' ')[19]!
   } catch {
     return ''
@@ -27,7 +27,7 @@ function birthOf(pid: number | string) {
 }
 
 function isAlive(holder: string) {
-  // Whoever takes the lock this very moment has not written yet.
+  // Another process has just created the lock file, but hasn't written its id into it yet.
   if (holder === '') return true
   const [pid = '', birth = ''] = holder.split(' ')
   try {
@@ -40,7 +40,7 @@ function isAlive(holder: string) {
 
 const lockFile = (folder: string) => path.join(folder, 'SingletonLock')
 
-/** Null when the lock is free, as it may have become this very moment. */
+/** Returns the content of the lock file. Null if there is no file, because the lock is free. */
 function readHolder(lock: string) {
   try {
     return readFileSync(lock, 'utf8')
@@ -56,8 +56,8 @@ export function isLocked(folder: string) {
 }
 
 /**
- * One running client for each user-data folder. A later start leaves a file with its arguments and is refused;
- * the first one finds it. Returns what gives the lock back, or null.
+ * Makes sure that only one client uses a user-data folder. Returns a function that releases the lock. If another client
+ * has the lock, leaves a file with `mine` for that client and returns null.
  */
 export function takeLock(folder: string, mine: SecondStart, onSecondStart: (start: SecondStart) => void) {
   const lock = lockFile(folder)
@@ -90,9 +90,9 @@ export function takeLock(folder: string, mine: SecondStart, onSecondStart: (star
       onSecondStart(start)
     }
   }
-  // What an earlier run never read is no start of now.
+  // These files were left for an earlier client, which ended before it could read them.
   for (const name of readdirSync(inbox)) rmSync(path.join(inbox, name), { force: true })
-  // On Windows a watch under a shortened name (ADMINI~1, as in TEMP) can abort the process.
+  // On Windows, watching a folder by a shortened name (ADMINI~1, as in TEMP) can abort the process.
   const watcher = watch(realpathSync.native(inbox), readInbox).unref()
 
   return () => {

@@ -5,7 +5,7 @@ import type { Browser } from './browser'
 const types: Record<string, ProcessMetric['type']> = { renderer: 'Tab', GPU: 'GPU', browser: 'Browser' }
 let seen: { pid: number; type: ProcessMetric['type']; seconds: number; share: number; at: number }[] = []
 
-/** The protocol answers later than the shell must: each call returns what the last one asked for. */
+/** Stores the browser's figures for the next call of `processMetrics`, which can't wait for the browser's answer. */
 async function look(browser: Browser) {
   const { processInfo } = await browser.browser.send('SystemInfo.getProcessInfo')
   const at = performance.now()

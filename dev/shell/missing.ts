@@ -1,6 +1,6 @@
 import { EventEmitter } from 'node:events'
 
-// Printing, comparing and awaiting a value ask for these; they say nothing about what the client needs.
+// Tools read these members when they print, compare or await a value. It is no error that the stand-in lacks them.
 const askedByTools = new Set([
   'then',
   'toJSON',
@@ -24,13 +24,13 @@ function guard(name: string, known: object) {
   })
 }
 
-/** Makes a member that the stand-in lacks fail by its name, not as "undefined is not a function". */
+/** Makes the use of a missing member throw an error with its name, instead of "undefined is not a function". */
 export function complete<T extends object>(name: string, module: T): T {
   const base: unknown = Object.getPrototypeOf(module)
   return Object.setPrototypeOf(module, guard(name, base as object)) as T
 }
 
-/** The same for what a class makes; the class itself extends an event emitter. */
+/** Does the same as `complete` for all objects of a class. The class must extend `EventEmitter`. */
 export function completeClass(name: string, type: { prototype: object }) {
   let top = type.prototype
   while (Object.getPrototypeOf(top) !== EventEmitter.prototype) top = Object.getPrototypeOf(top) as object
@@ -39,7 +39,7 @@ export function completeClass(name: string, type: { prototype: object }) {
 
 const leftAlive = new Set(['id', 'constructor', 'isDestroyed', ...Object.keys(EventEmitter.prototype)])
 
-/** What is left of a window or page after its end: it answers that it is gone, and fails whoever still uses it. */
+/** Called when a window or page is destroyed. `isDestroyed` still works then, but most other members throw an error. */
 export function markDestroyed(object: object) {
   const type = Object.getPrototypeOf(object) as object
   Object.setPrototypeOf(

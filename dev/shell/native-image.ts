@@ -8,14 +8,14 @@ type Supported = Pick<
   'isEmpty' | 'getSize' | 'toPNG' | 'toDataURL' | 'toBitmap' | 'setTemplateImage' | 'isTemplateImage'
 >
 
-/** Red and blue change places between a picture file and the shell's bitmaps. */
+/** Swaps red and blue, because picture files and the shell's bitmaps have them in opposite order. */
 function swapped(pixels: Buffer) {
   const other = Buffer.from(pixels)
   for (let at = 0; at < other.length; at += 4) [other[at], other[at + 2]] = [other[at + 2]!, other[at]!]
   return other
 }
 
-/** A picture; empty when the bytes are none that could be read. */
+/** A picture. It is empty if its bytes can't be read. */
 export class NativeImage implements Supported {
   private isTemplate = false
 
@@ -31,7 +31,7 @@ export class NativeImage implements Supported {
   static createFromPath(file: string) {
     try {
       const bytes = readFileSync(file)
-      // An icon file holds its largest picture as PNG; the shell's users only care that it is one.
+      // An icon file contains its largest picture as a PNG. The others aren't needed here.
       return NativeImage.createFromBuffer(bytes.subarray(Math.max(0, bytes.indexOf('\x89PNG', 0, 'latin1'))))
     } catch {
       return NativeImage.createEmpty()
@@ -48,7 +48,7 @@ export class NativeImage implements Supported {
     this.isTemplate = option
   }
 
-  /** Takes the nearest pixel: sharp enough for an icon. */
+  /** Takes the nearest pixel instead of an average, which is good enough for an icon. */
   resize(wanted: { width?: number; height?: number }) {
     if (!this.bitmap) return this
     const { width, height, pixels } = this.bitmap

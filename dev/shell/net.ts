@@ -15,8 +15,8 @@ interface Target {
 }
 
 /**
- * Node.js keeps its HTTP client's agent here. A new one of the same class connects the mapped hosts to their local
- * ports and trusts their certificate; every other host stays as it is.
+ * Makes connections of Node.js to the mapped hosts go to their local ports, and trust the certificate there. For
+ * `fetch`, this replaces its agent by a new one of the same class. Other hosts aren't affected.
  */
 export function mapHosts() {
   const slot = Symbol.for('undici.globalDispatcher.1')
@@ -24,7 +24,7 @@ export function mapHosts() {
     symbol,
     object & { constructor: new (options: object) => object }
   >
-  // The client is loaded with its first use, and the agent with it.
+  // Node.js creates the agent only when a part of `fetch` is first used.
   Reflect.get(globalThis, 'Response')
   const Agent = globals[slot]?.constructor
   if (!Agent) throw new Error('This Node.js keeps its HTTP agent elsewhere: hosts can not be mapped')
@@ -47,7 +47,7 @@ function connectMapped(
   socket.once('error', (error) => done(error, socket))
 }
 
-/** The same for what asks the system itself: the address of a mapped host, and a plain connection to it. */
+/** Maps the hosts also for code that looks up an address or opens a plain connection by itself. */
 function mapSystemCalls() {
   const { lookup } = dns
   const { connect } = tcp
@@ -64,7 +64,7 @@ function mapSystemCalls() {
   syncBuiltinESMExports()
 }
 
-/** The older client, with events. Node.js has one so like it that libraries take either; it follows no redirect. */
+/** The shell's older client, with events. Libraries accept that of Node.js instead, but it doesn't follow redirects. */
 function request(options: ClientRequestConstructorOptions) {
   const { protocol = 'http:', hostname = '', port = '', method, path, headers } = options
   return httpRequest({

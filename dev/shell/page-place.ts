@@ -10,12 +10,12 @@ export interface Place {
   state: WindowState
 }
 
-// A window with tabs shows its page below them and the address, and is never smaller than this.
+// A window with tabs has a toolbar of this height above its page, and can't be smaller than `LEAST`.
 const TOOLBAR = 87
 const LEAST = { width: 500, height: 200 }
 const LOOK_MS = 500
 
-/** The window with tabs around a page of this size. */
+/** Returns the bounds of a window with tabs whose page has this size. */
 export const outerBounds = ({ x, y, width, height }: Rectangle) => ({
   left: x,
   top: y,
@@ -23,7 +23,7 @@ export const outerBounds = ({ x, y, width, height }: Rectangle) => ({
   height: Math.max(height, LEAST.height) + TOOLBAR,
 })
 
-/** Without a screen the page is given its exact size, however small. */
+/** Used without a display. Gives the page its exact size, even if a window can't be so small. */
 export const sizePage = (line: Line, { width, height }: Rectangle) =>
   line.send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 0, mobile: false })
 
@@ -32,7 +32,7 @@ export function createPagePlace({ browser }: Browser, line: Line, windowId: numb
     hasTabs ? outerBounds({ x, y, ...size }) : { left: x, top: y, ...size }
   const set = (bounds: Parameters<typeof browser.send<'Browser.setWindowBounds'>>[1] & object) =>
     browser.send('Browser.setWindowBounds', bounds)
-  /** The window as last seen. Forgotten with each move of our own, which must not pass for the user's. */
+  /** The place at the last look. Cleared when we move the window, because only the user's moves are reported. */
   let last = ''
 
   return {
@@ -41,19 +41,19 @@ export function createPagePlace({ browser }: Browser, line: Line, windowId: numb
         await Promise.all([set({ windowId, bounds: outerBounds(bounds) }), sizePage(line, bounds)])
         return
       }
-      // The browser takes a state or a place, never both at once.
+      // The browser refuses a state and a place in the same command.
       last = ''
       await set({ windowId, bounds: { windowState: state } })
       if (state === 'normal') await set({ windowId, bounds: around(bounds) })
       last = ''
     },
 
-    /** Gives the page the keyboard. */
+    /** Gives the page the keyboard focus. */
     async raise() {
       if (!settings.headless) await line.send('Page.bringToFront')
     },
 
-    /** On a screen the user moves the browser's own windows, and the browser tells nobody. */
+    /** Looks regularly whether the user has moved the browser's window, because the browser doesn't report this. */
     watch(changed: (place: Place) => void) {
       if (settings.headless) return
       const timer = setInterval(async () => {

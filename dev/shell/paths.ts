@@ -3,7 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { settingsVariable } from './settings'
 
-// A unit test that asks for the folder must never get the developer's own.
+// A temporary folder for unit tests, which must never change the developer's own data. Null outside unit tests.
 const unitTestData = process.env[settingsVariable]
   ? null
   : path.join(os.tmpdir(), `vostrala-unit-${process.pid}`)
@@ -16,7 +16,7 @@ function appData() {
   return process.env.XDG_CONFIG_HOME ?? path.join(os.homedir(), '.config')
 }
 
-/** The folders that the shell names, before anyone has set one. */
+/** Returns the folder that the shell uses for this name if the application hasn't set another one. */
 export function standardPath(name: string, appName: string, userData: () => string): string {
   const inHome = (folder: string) => path.join(os.homedir(), folder)
   const folders: Record<string, () => string> = {
@@ -41,7 +41,7 @@ export function standardPath(name: string, appName: string, userData: () => stri
   return folder()
 }
 
-/** The browser and the lock need the folder to be there; the shell makes it early as well. */
+/** Creates the folder if it is missing, because the browser and the lock need it. The shell also creates it early. */
 export function ensureFolder(folder: string) {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   return folder

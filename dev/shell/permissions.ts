@@ -5,13 +5,13 @@ import type { DisplayMediaHandler, PermissionCheckHandler, PermissionRequestHand
 
 type Answers = { [Q in keyof Questions]: (frame: WebFrameMain, ...args: Parameters<Questions[Q]>) => unknown }
 
-// What the page calls a microphone, the shell calls media with a type.
+// The page's name for a device, and the shell's name and type for it.
 const shellNames: Record<string, [string, ('audio' | 'video')?]> = {
   microphone: ['media', 'audio'],
   camera: ['media', 'video'],
 }
 
-/** Without a handler the shell grants whatever a page asks for. */
+/** The answers to a page's questions. Without a handler, the shell grants everything except screen capture. */
 export const answers: Answers = {
   permission(frame, name, mediaTypes) {
     const handler = frame.contents.session.permissionRequest
@@ -52,7 +52,7 @@ export const answers: Answers = {
     return new Promise((resolve) =>
       handler(request, (streams) => {
         resolve(streams?.video ? { audio: Boolean(streams.audio) } : null)
-        // Only null is a refusal. The page is refused all the same, and whoever answered gets the error.
+        // A handler must refuse with null. For any other answer without a video, it gets this error.
         if (streams !== null && video && !streams.video)
           throw new TypeError('Video was requested, but no video stream was provided')
       }),

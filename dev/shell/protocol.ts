@@ -7,7 +7,7 @@ type Handler = Parameters<Protocol['handle']>[1]
 
 export type SessionProtocol = ReturnType<typeof createProtocol>
 
-/** Schemes of the application's own, answered by the main process. Pages may show their pictures, not fetch them. */
+/** The application's own schemes, which the main process answers. Pages can show their pictures, but not fetch them. */
 export function createProtocol() {
   const handlers = new Map<string, Handler>()
   const protocol = {
@@ -24,7 +24,7 @@ export function createProtocol() {
     },
     isProtocolHandled: (scheme: string) => handlers.has(scheme),
     registerSchemesAsPrivileged(_schemes: CustomScheme[]) {
-      // The browser treats all of them alike; what is checked is the order, which the shell insists on.
+      // Here, the privileges have no effect. Only the time of the call is checked, because the shell insists on it.
       if (app.isReady())
         throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready')
     },

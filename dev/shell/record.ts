@@ -9,13 +9,13 @@ export interface OpenDialog {
   message: string
   detail: string
   buttons: string[]
-  /** Where a file dialog opens, with the name that it proposes. */
+  /** Where a file dialog opens, including the proposed file name. */
   path: string
   parent: number | null
   answer(answer: string | string[] | null): void
 }
 
-/** What only an operating system would show or do. Tests read it through the desktop; nothing here acts by itself. */
+/** What only an operating system would show or do. It never changes by itself: tests use it through `desktop`. */
 export const record = {
   tray: null as Tray | null,
   applicationMenu: null as Menu | null,
@@ -23,11 +23,11 @@ export const record = {
   notifications: [] as Notification[],
   notificationsSupported: true,
   dialogs: [] as OpenDialog[],
-  /** Links and files handed to other programs. */
+  /** Links and files that went to other programs, oldest first. */
   opened: [] as string[],
-  /** Which program the system names for a scheme. */
+  /** The program that the system names for links of a scheme. */
   schemeOwners: new Map<string, string>(),
-  /** The command that the application has registered for a scheme; the system puts the link behind it. */
+  /** The command that the application has registered for a scheme. The system adds the link at its end. */
   schemeCommands: new Map<string, string[]>(),
   aboutPanel: {} as AboutPanelOptionsOptions,
   keychainAvailable: true,
@@ -35,7 +35,7 @@ export const record = {
     'microphone' | 'camera' | 'screen',
     'granted' | 'denied' | 'not-determined'
   >,
-  /** By the system's virtual key codes, and by the mouse buttons' numbers. */
+  /** The pressed keys by their virtual key codes, and the pressed mouse buttons by their numbers. */
   heldKeys: new Set<number>(),
   heldButtons: new Set<number>(),
   canReadKeys: true,

@@ -1,6 +1,6 @@
 import type { ResolveHook } from 'node:module'
 
-/** Runs in the loader's own thread: the application's `import 'electron'` finds the stand-in. */
+/** Makes the application's `import 'electron'` load the stand-in. Node.js runs this in a thread of its own. */
 export const resolve: ResolveHook = (specifier, context, next) =>
   specifier === 'electron'
     ? { url: new URL('electron.mjs', import.meta.url).href, shortCircuit: true }

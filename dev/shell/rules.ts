@@ -4,6 +4,6 @@ export type RequestPattern = Protocol.Fetch.RequestPattern
 
 let refresh = () => {}
 
-/** Sessions change what the browser must ask about; whoever talks to the browser hears of it here. */
+/** Sets the function that is called when a session has changed which requests the browser must report. */
 export const onRulesChanged = (listener: () => void) => void (refresh = listener)
 export const rulesChanged = () => refresh()

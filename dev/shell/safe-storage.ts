@@ -9,7 +9,7 @@ import { record } from './record'
 
 const version = Buffer.from('v10')
 
-/** The keychain's entry for this client. It lies beside the data that it protects, which only a stand-in may do. */
+/** Returns the keychain's key for this client. Only a stand-in may store it beside the data that it protects. */
 function key() {
   const file = path.join(ensureFolder(app.getPath('userData')), 'Keychain')
   try {
@@ -20,12 +20,12 @@ function key() {
   return readFileSync(file)
 }
 
-// The shell answers "unavailable" until it is ready; who asks too early loses every stored secret.
+// Like the shell, returns false until the application is ready. A client that asks too early loses its secrets.
 const isAvailable = () => app.isReady() && record.keychainAvailable
 
 /**
- * A keychain can call itself available and still refuse every secret: it is locked, or its user said no. This one does
- * while a file of this name lies beside it, which also holds from the first moment of a start.
+ * Whether every secret is refused. A real keychain may do so although it is available, because it is locked or the user
+ * has declined. This one does so while the file `Keychain.locked` exists, which a test can create before a start.
  */
 const refuses = () => !isAvailable() || existsSync(path.join(app.getPath('userData'), 'Keychain.locked'))
 

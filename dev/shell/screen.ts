@@ -70,7 +70,7 @@ class ScreenStandIn extends EventEmitter implements Supported {
     return { ...record.cursor }
   }
 
-  /** The user plugs monitors in and out, or changes their places. */
+  /** Replaces the displays, as if the user had plugged monitors in or out, or had moved them. */
   change(displays: Display[]) {
     const before = this.displays
     this.displays = displays

@@ -23,7 +23,7 @@ export type PermissionRequestHandler = NonNullable<
 export type PermissionCheckHandler = NonNullable<Parameters<ElectronSession['setPermissionCheckHandler']>[0]>
 export type DisplayMediaHandler = NonNullable<Parameters<ElectronSession['setDisplayMediaRequestHandler']>[0]>
 
-/** Cookies, storage and rules of a set of pages. Named partitions last as long as the process. */
+/** The cookies, storage and rules that some pages share. Those of a named partition are lost when the process ends. */
 export class Session extends EventEmitter implements Supported {
   readonly protocol = createProtocol()
   readonly webRequest = createWebRequest()
@@ -36,7 +36,7 @@ export class Session extends EventEmitter implements Supported {
     super()
   }
 
-  /** The browser's name for this storage; none for the default session's. */
+  /** The browser's id for this session's storage. Undefined for the default session. */
   async contextId() {
     if (this.partition === '') return undefined
     this.context ??= app

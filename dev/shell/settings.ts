@@ -1,30 +1,30 @@
 import { findBrowser } from '../../scripts/browser.mjs'
 
-/** How the launcher wants the shell to run; it travels in one environment variable. */
+/** How the launcher wants the shell to run. The launcher passes this in one environment variable. */
 export interface ShellSettings {
   browser: string | null
   headless: boolean
-  /** For other programs that look into the pages; 0 takes any free port. */
+  /** The port for programs that control the pages. 0 means any free port. */
   debugPort: number
-  /** What the client takes this system for; what it is when absent. */
+  /** The client behaves as on this system. Default: the real one. */
   platform?: NodeJS.Platform
-  /** The resources of an installed client; absent for one that runs from its repository. */
+  /** The folder with an installed client's resources. Missing if the client runs from its repository. */
   installedResources?: string
-  /** Host names that live on this machine, with their ports. */
+  /** Host names that are served by local ports. */
   hosts: Record<string, number>
-  /** What the local ports answer with. */
+  /** The certificate of the servers at these ports. */
   certificate: { cert: string; spki: string } | null
-  /** What pages find in local storage at their first start. */
+  /** Entries for the local storage of the client's pages. Existing entries are kept. */
   localStorage: Record<string, string>
-  /** A WAV file that the microphone hears over and over; it beeps when absent. */
+  /** A WAV file that the microphone plays in a loop. Default: a beep. */
   microphone?: string
-  /** Where pages get their scripts; absent in unit tests, which build them when a window opens. */
+  /** The folder with the built scripts for pages. Null in unit tests, which build them when a window opens. */
   build: string | null
-  /** Someone answers dialogs and reads what was recorded. Otherwise dialogs are cancelled and what happens is printed. */
+  /** If true, dialogs wait for an answer through `desktop`. Otherwise they are cancelled, and events are printed. */
   isWatched: boolean
 }
 
-/** Says on the console what nobody reads from the record. */
+/** Prints an event, unless somebody reads it through `desktop`. */
 export function tell(text: string) {
   if (!settings.isWatched) console.log(`[shell] ${text}`)
 }
@@ -48,7 +48,7 @@ function read(): ShellSettings {
 
 export const settings = read()
 
-/** The system that really runs below. */
+/** The real system, even if the client believes that it runs on another one. */
 export const host = process.platform
-// Here, because everyone imports this first: some look at the platform while they load.
+// Set in this file because it is imported first: some modules read the platform while they load.
 if (settings.platform) Object.defineProperty(process, 'platform', { value: settings.platform })

@@ -15,7 +15,7 @@ const MAX_REDIRECTS = 20
 const toBytes = (value: string) => Buffer.from(value).toString('latin1')
 const toText = (value: string) => Buffer.from(value, 'latin1').toString()
 
-/** If a header holds more than bytes, the shell never answers and reports no error. Only an abort ends the wait. */
+/** If a header has a character above \xff, the shell neither answers nor fails. Only an abort ends the wait. */
 const untilGivenUp = (signal: AbortSignal) =>
   new Promise<never>((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
 

@@ -31,7 +31,7 @@ export function isPressed(accelerator: string, press: KeyPress) {
 const entries = (menu: Menu | undefined): MenuItem[] =>
   menu?.items.flatMap((item) => [item, ...entries(item.submenu)]) ?? []
 
-/** There is no menu bar to hear the keys, so pages pass on what they didn't use themselves. */
+/** Runs the menu entry of a shortcut. Pages report the keys that they haven't used, because there is no menu bar. */
 export function runShortcut(press: KeyPress) {
   const entry = entries(record.applicationMenu ?? undefined).find(
     ({ accelerator, enabled }) => accelerator && enabled && isPressed(accelerator, press),

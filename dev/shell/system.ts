@@ -4,7 +4,7 @@ import { complete } from './missing'
 import { record } from './record'
 import { tell } from './settings'
 
-/** Links and files that other programs would open. */
+/** Records links and files instead of opening them in other programs. */
 export const shell = complete('shell', {
   async openExternal(url: string) {
     record.opened.push(url)
@@ -62,5 +62,5 @@ class NativeThemeStandIn
 
 export const nativeTheme = complete('nativeTheme', new NativeThemeStandIn())
 
-/** On Windows only its events are used; macOS installs through it, which can't be stood in for. */
+/** On Windows, the updater only uses its events. On macOS it would install updates, which the stand-in can't do. */
 export const autoUpdater = complete('autoUpdater', new EventEmitter())

@@ -4,8 +4,8 @@ const systems: Partial<Record<NodeJS.Platform, string>> = {
 }
 
 /**
- * The browser's own, with the application's name as it is, in whatever script. It is asked for before the browser
- * can tell its version, so it names the oldest that the pages are built for.
+ * Returns the default user agent. The application's name keeps its own letters, even Chinese ones. The browser can't
+ * report its version yet, so the oldest one that the pages are built for is used.
  */
 export const defaultUserAgent = (name: string, version: string) =>
   `Mozilla/5.0 (${systems[process.platform] ?? 'X11; Linux x86_64'}) AppleWebKit/537.36 (KHTML, like Gecko) ` +

@@ -6,8 +6,8 @@ interface Starting {
 }
 
 /**
- * Windows' own programs are missing here. Asking the system for them would copy this whole process each time, which
- * Windows never does, and the client asks for some every few seconds.
+ * Makes each start of Windows' own programs fail at once. They are missing here, but the system would notice that only
+ * after it has copied this whole process, and the client starts some every few seconds.
  */
 export function refuseWindowsPrograms() {
   const { prototype } = childProcess.ChildProcess as unknown as {
@@ -17,7 +17,7 @@ export function refuseWindowsPrograms() {
   prototype.spawn = function (options) {
     if (!/^[a-z]:\\/i.test(options.file)) return spawn.call(this, options)
     this._handle.spawn = () => -os.constants.errno.ENOENT
-    // Pipes to nobody would fail on their own.
+    // Without a process at their other end, pipes would cause errors of their own.
     return spawn.call(this, { ...options, stdio: 'ignore' })
   }
 }

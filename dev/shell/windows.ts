@@ -1,4 +1,4 @@
 import type { BrowserWindow } from './browser-window'
 
-/** Every living window by its id, oldest first. */
+/** All windows that still exist, by their id, oldest first. */
 export const windows = new Map<number, BrowserWindow>()

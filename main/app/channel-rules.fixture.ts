@@ -106,7 +106,7 @@ export const senderRules: Record<SenderRule, ServedChannel[]> = {
   'voice-widget': ['voice-widget:snapshot'],
 }
 
-/** A sentence that the call fails with, or its reply. */
+/** How a call ends: the sentence of its error, or its reply. */
 export type Outcome = string | { reply: unknown }
 
 const specialOutcomes: Partial<Record<ServedChannel, Outcome>> = {

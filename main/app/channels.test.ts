@@ -23,7 +23,7 @@ const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-channels-'))
 electron.app.setPath('userData', folder)
 const started: ReturnType<typeof createServices>[] = []
 afterAll(async () => {
-  // Each client still has preferences to save, and the folder can't be removed during a write.
+  // The clients may still be saving their preferences. These writes end first, or the folder couldn't be removed.
   for (const { preferences } of started) preferences.flushPreferences()
   await abandonWrites(() => true)
   await rm(folder, { recursive: true, force: true, maxRetries: 10 })
@@ -120,7 +120,7 @@ test('a room network, a repair, a network test and deep diagnostics keep out of 
   const want = vi.spyOn(services.overlays.roomOverlay, 'want')
 
   const isTesting = vi.spyOn(diagnostics.networkTests, 'busy').mockReturnValue(true)
-  // The test is over and only uploads its report. A room doesn't wait for this.
+  // A network test that only uploads its report is still busy, but no longer holds the network. A room may start.
   want.mockReturnValueOnce(initialOverlayState)
   expect(await call('overlay:want', room)).toEqual({ reply: initialOverlayState })
   want.mockClear()

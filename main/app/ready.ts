@@ -108,7 +108,7 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   services.catalog.startCatalogRefresh(new URL('/api/v1', apiHost).href)
   void identity.sendLifecycleReport('launch')
 
-  // In development, the start fails if the helper is missing. Users only wait for the helper when they enter a room.
+  // In development, the start fails without the helper. Other clients start anyway: only a room needs the helper.
   const helperReady = services.overlays.roomOverlay.initialize()
   if (kind === 'development') await helperReady
   else helperReady.catch((error: unknown) => console.warn('[overlay] 初始化失败', error))
@@ -126,6 +126,6 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   app.on('activate', () => {
     if (!quitPath.deferStart()) void opener.openMainWindow()
   })
-  // This takes seconds on some systems. It is started early because the page needs it first of all.
+  // Computing the hash takes seconds on some systems. It begins now, because the page will soon ask for the hash.
   void services.getDeviceHash()
 }

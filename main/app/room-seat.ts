@@ -15,7 +15,7 @@ export function createRoomSeat({ apiOrigin, session, fetch }: Deps) {
     trayRoomId: () => roomId,
     setTrayRoomId: (id: string | undefined) => void (roomId = id && /^[1-9]\d{0,18}$/.test(id) ? id : null),
 
-    /** Called at quit, when the page can't leave the room any more. Otherwise the others would wait for the user. */
+    /** Leaves the room at quit, when the page can't do it any more. Otherwise the others would wait for the user. */
     async releaseRoomSeat(limitMs = RELEASE_MS) {
       const room = roomId
       roomId = null

@@ -15,7 +15,7 @@ type Reason = 'quit' | 'shutdown' | 'update' | 'query' | 'restart'
 /** If the client still runs after this time, the update has failed or Windows has cancelled the shutdown. */
 const PATIENCE_MS: Partial<Record<Reason, number>> = { update: 120_000, query: 15_000 }
 
-/** For each current reason: the reason that replaces it when a new one comes. By default the current one stays. */
+/** `OVERTAKEN[current][wanted]` is the reason that applies after `wanted` has come. If missing, `current` stays. */
 const OVERTAKEN: Record<Reason, Partial<Record<Reason, Reason>>> = {
   quit: { shutdown: 'shutdown', query: 'shutdown' },
   shutdown: {},
@@ -75,7 +75,7 @@ export function createWayOut(deps: Deps) {
       return true
     },
 
-    /** Whether an update may be installed now. It would end a client that follows, or be interrupted by a shutdown. */
+    /** Whether the installer may run now. It would end the next client, and a shutdown would interrupt the update. */
     mayInstall: () => reason === 'update' || (reason === 'quit' && !lateStart),
 
     /** Returns null if no client follows this one, else the arguments of all late starts, the newest first. */

@@ -23,14 +23,14 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
   async function removeOthers() {
     const names = await readdir(root()).catch(() => [])
     for (const name of names.filter(isOthers)) {
-      // Virus scanners lock files for a moment, so the removal is repeated. There is no later chance for it.
+      // Virus scanners lock files for a moment. The removal is repeated, because the next one may come much later.
       const removed = rm(path.join(root(), name), { recursive: true, force: true, maxRetries: 10 })
       await removed.catch((error: unknown) => console.warn('[client] 清理账号缓存失败', error))
     }
   }
 
   return {
-    /** The diagnostics keep their files in this folder too. */
+    /** Returns the folder of an account's caches. The diagnostics keep their files in it too. */
     accountCacheFolder: folderOf,
     getChatCache: chat.get,
     setChatCache: (accountId: number, patch: Partial<ChatCache>) =>

@@ -6,7 +6,7 @@ import { isRecord, isText } from '../ipc/read'
 const MAX_CONVERSATIONS = 200
 const MAX_PEOPLE = 500
 
-/** Returns a list within its limit unchanged. Of a longer list, only the entries with the greatest keys are kept. */
+/** Returns the list. If it is longer than `limit`, only the entries with the greatest keys are returned. */
 function keepGreatest<Entry>(list: unknown, limit: number, keyOf: (entry: Entry) => string | number) {
   const entries: Entry[] = Array.isArray(list) ? list : []
   if (entries.length <= limit) return entries

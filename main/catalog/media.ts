@@ -39,7 +39,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     }
   }
 
-  /** Lists all files except the index. While that is written, it has a temporary name with the same beginning. */
+  /** Lists all files except the index and its temporary files, whose names begin in the same way. */
   function mediaFiles(): string[] {
     try {
       return readdirSync(folder()).filter((name) => !name.startsWith(INDEX_FILE))

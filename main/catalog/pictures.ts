@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { CatalogCache } from '../../bridge'
 
-/** Names a picture's file, and is the host in its address for pages. A changed address makes a new picture. */
+/** Returns a picture's file name, also the host in its address for pages. Another web address gives another name. */
 export const mediaHash = (url: string) => createHash('sha256').update(url).digest('hex').slice(0, 32)
 
 export const isMediaHash = (text: string) => /^[0-9a-f]{32}$/.test(text)

@@ -33,7 +33,7 @@ export interface DiagnosticContext {
   appArchive: string
   channel: string
   session: () => OnlineSession | null
-  /** Returns the secrets that a report must not contain. Call it at the report's end: new rooms bring new secrets. */
+  /** Returns the secrets that a report must not contain. Must be called last: a room joined meanwhile adds secrets. */
   secrets: () => string[]
   /** Asks the helper for all its diagnostic data. */
   helper: HelperManager['diagnosticSnapshot']

@@ -26,7 +26,7 @@ const WORDS = [
 const COOKIE = String.raw`[^\s;,"'=]+=(?:"[^"\r\n]*"|[^\s;,"']*)`
 const VALUES = [
   String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)${COOKIE}(?:;\s*(?:${COOKIE}|[^\s;,"']+))+`,
-  // Text that is redacted already. The last pattern would miss its closing bracket, and so add one in every pass.
+  // Text that is redacted already. The last pattern would leave out its `]`, so that each pass would add another one.
   String.raw`\[REDACTED\]`,
   // A value in JSON that was written as text into a log line, so that its quotes are escaped.
   String.raw`\\+"[^"\r\n]*"`,

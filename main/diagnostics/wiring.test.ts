@@ -117,7 +117,7 @@ function start(accounts = [account(1), account(2)]) {
 test('the first 32 accounts are tidied every minute, whatever fails, until the client quits', async () => {
   const { diagnostics } = start(Array.from({ length: 40 }, (_, index) => account(index)))
   const { IncidentJournal: journal, FeedbackSpool: spool, LanDiscoveryObserver: observer } = made
-  // The first account has the id 0, which isn't valid.
+  // Only 31, because the first account has the id 0, which isn't valid.
   expect(journal.prune).toHaveBeenCalledTimes(31)
   expect(spool.prune).toHaveBeenLastCalledWith('/data/31', '31')
   journal.prune.mockImplementation(() => {

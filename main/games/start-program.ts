@@ -30,7 +30,7 @@ export async function startProgram(program: string, machine: Machine): Promise<v
   try {
     await spawnDetached(program, machine)
   } catch (error) {
-    // Only programs are passed on: the system would open any other file with the application for its type.
+    // Only programs may be passed to `openPath`: it would open any other file with the application for its type.
     const isWindowsProgram = machine.platform === 'win32' && /\.exe$/i.test(program)
     if (!isWindowsProgram || (error as NodeJS.ErrnoException).code !== 'EACCES') throw error
     // The game needs administrator rights, which only the system's shell can ask the user for. `openPath` takes a path

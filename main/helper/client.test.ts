@@ -34,7 +34,7 @@ const frame = (value: unknown) => `${JSON.stringify(value)}\n`
 async function trickle(socket: Socket, ...pieces: (string | Buffer)[]) {
   for (const piece of pieces) {
     await new Promise((written) => socket.write(piece, written))
-    // Between these two calls, the event loop reads its sockets once.
+    // Between these two calls, the event loop reads its sockets. So the client gets each piece alone.
     await setImmediate()
     await setImmediate()
   }

@@ -21,7 +21,7 @@ const STOP_WINDOW = 4000
 export function createCoreControl({ link, ensure, requireConnection, lifecycle, clock }: Deps) {
   const { client } = link
   let jobError = ''
-  /** The last start, if the helper can't stop a single attempt. `hello` identifies the connection of that start. */
+  /** The last start on a helper without `StopOverlayForAttempt`. `hello` identifies the connection of that start. */
   let legacyStart: { hello: HelperHello | null; attemptId: string } | null = null
 
   async function connectForStop(): Promise<boolean> {
@@ -40,7 +40,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
     return status.attemptId === target.attemptId && (status.pid || status.exit?.pid) === target.pid
   }
 
-  /** Returns the method that stops this core. Null if an old helper may run another core by now and would stop that. */
+  /** Returns the method to stop this core. Null if an old helper, which stops any core, may run another one by now. */
   async function stopMethod(target?: StopTarget): Promise<'StopOverlay' | 'StopOverlayForAttempt' | null> {
     if (target && client.offers('StopOverlayForAttempt')) return 'StopOverlayForAttempt'
     const hello = client.info()
@@ -97,7 +97,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
       } catch (error) {
         const isTimeout = errorCodeOf(error) === 'ETIMEDOUT'
         record(isTimeout ? 'timed_out' : 'failed', error)
-        // After a timeout, the helper goes on with a plain stop. The connection stays open because other calls use it.
+        // After a timeout, the helper goes on with `StopOverlay`. The connection stays open because other calls use it.
         if (!isTimeout || method !== 'StopOverlay') client.close()
         throw error
       }
@@ -113,7 +113,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
     async sampleCore() {
       if (!(await ensure(false))) return null
       const reply = await client.call('Sample').catch((error: unknown) => {
-        // After this, the next sample opens a new connection.
+        // The connection is closed, so that the next sample opens a new one.
         client.close()
         throw error
       })

@@ -131,7 +131,7 @@ export function createHelperManager(deps: HelperManagerDeps) {
 
     probeService: () => probeHelper(address, { version: appVersion, platform }),
 
-    /** `assertAllowed` is called just before the command: connecting may have taken as long as a repair. */
+    /** `assertAllowed` is called just before the command: the permission may have ended while the client connected. */
     async repairCommand(name: string, params: object, assertAllowed = () => {}): Promise<unknown> {
       const method = repairCommandMethods.find((known) => known === name)
       if (!method) throw new Error('无效的命令接口')

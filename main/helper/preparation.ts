@@ -24,7 +24,7 @@ export function createPreparation(deps: Deps) {
   const { link, installation, ensure, unavailable } = deps
   let preparationProgress: ((text: string) => void) | null = null
   let preparationCancelled = false
-  /** A room tries again every few seconds. With a repair each time, the administrator prompt would come back, too. */
+  /** True after a repair: the administrator prompt must not return each time the room tries to connect again. */
   let repairTried = false
   /** The requirements that the helper can't meet until the user has allowed it. Null if there are none. */
   let awaitingApproval: Record<string, unknown> | null = null

@@ -12,7 +12,7 @@ export function registerUrlSchemeClient(
   } catch {
     return
   }
-  // In development, the program is the bare shell and needs the client's folder. `argv[1]` may be a switch instead.
+  // In development, the program is the bare shell and needs the client's folder, which `argv[1]` doesn't always hold.
   if (run.isDefaultApp) app.setAsDefaultProtocolClient(SCHEME, run.execPath, [app.getAppPath()])
   else app.setAsDefaultProtocolClient(SCHEME)
 }

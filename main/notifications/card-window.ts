@@ -25,7 +25,7 @@ export function createCardWindow(Window: typeof BrowserWindow, platform: NodeJS.
     alwaysOnTop: true,
     skipTaskbar: true,
     autoHideMenuBar: true,
-    // On macOS only a panel can appear above a program in full screen.
+    // On macOS, a full-screen game has its own desktop, and only windows of the type `panel` appear there.
     ...(platform === 'darwin' && { type: 'panel' }),
     webPreferences: {
       preload: bridgeScript('notification-card'),

@@ -6,7 +6,7 @@ import type { MaintenanceRelease } from './reconcile-loop'
 
 type Repair<Args extends unknown[]> = (...args: Args) => Promise<RepairResult>
 
-/** Makes a repair of the helper during which no controller runs a step. Calls during a repair share its result. */
+/** Returns a function that repairs the helper while no controller runs a step. Calls during a repair share it. */
 export function runMaintenanceAcross<Args extends unknown[]>(
   controllers: Pick<OverlayController, 'beginMaintenance'>[],
   repair: Repair<Args>,

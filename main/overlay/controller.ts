@@ -139,7 +139,7 @@ export class OverlayController extends ReconcileLoop {
 
   /**
    * Stops everything for good, without telling the pages. With `limitMs`, it returns after this time at the latest.
-   * Without it, it throws if the core can't be stopped, and goes on trying, so that the next run finds no old core.
+   * Otherwise it throws if the core can't be stopped, but goes on trying, so that the next run finds no old core.
    */
   async shutdown(limitMs?: number, barrier?: Barrier): Promise<void> {
     this.host.cancelPreparation?.()
@@ -214,7 +214,7 @@ export class OverlayController extends ReconcileLoop {
     return parseRelayEndpoints(this.desired?.lease.transport.ladder.flatMap((rung) => rung.peers) ?? [])
   }
 
-  /** Begins a new history. A network that is still stopping writes into it, too, but can't name its room there. */
+  /** Begins a new history. A network that is still stopping writes its last events there, without the room's id. */
   forgetHistory() {
     this.history = new OverlayHistory(this.clock)
   }

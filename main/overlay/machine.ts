@@ -93,7 +93,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     return Math.round(this.clock.now())
   }
 
-  /** Called before a wait. The returned function tells after it whether the same work is still wanted. */
+  /** Called before a wait. After the wait, the returned function tells whether the same work is still wanted. */
   watchGeneration(): () => boolean {
     const generation = this.targetGeneration
     return () => generation === this.targetGeneration
@@ -147,7 +147,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     this.trace(name, data)
   }
 
-  /** Shows a wanted room as connecting once its core is gone. The stop, or a repair after it, may take long. */
+  /** Shows a wanted room as connecting once its core is gone. It must not look online during a long stop or repair. */
   protected admitCoreGone() {
     const { phase } = this.state
     if (this.desired && !this.running && (phase === 'online' || phase === 'degraded'))

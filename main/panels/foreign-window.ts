@@ -54,7 +54,7 @@ export function openForeignWindow(
   session.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
   session.setPermissionCheckHandler(() => false)
   window.on('page-title-updated', (event) => event.preventDefault())
-  // Otherwise a page that asks its visitor to stay could keep the window open, even after the user has signed out.
+  // A page may ask its visitor to stay. It must not keep the window open with this, as after the user has signed out.
   window.webContents.on('will-prevent-unload', (event) => event.preventDefault())
   return window
 }

@@ -61,7 +61,7 @@ export function createPanelWindows(deps: Deps) {
       try {
         await loadFirstPage(window, request.url)
       } catch (error) {
-        // Otherwise an empty window would stay, and the next try would only bring it to the front.
+        // The empty window must close: the next try would only bring it to the front instead of loading the page.
         if (!window.isDestroyed()) window.close()
         throw kind.notLoaded ? new Error(kind.notLoaded) : error
       }

@@ -11,7 +11,7 @@ interface SealedAccount extends Omit<SavedAccount, 'token'> {
 /**
  * Keeps the secrets in the sealed form in which the file last held them. If the keychain refuses to seal a secret, its
  * old sealed form is written back, because the keychain may work again tomorrow. An account that couldn't be opened is
- * known only here. The page's list doesn't contain it, but this doesn't remove it.
+ * known only here. It stays in the file, although the page's list doesn't contain it.
  */
 export function createSealedSecrets(keychain: Keychain) {
   const accounts = new Map<number, SealedAccount>()

@@ -187,7 +187,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
     /** Called at quit. Writes all unsaved changes before it returns. */
     flushPreferences() {
-      // The keychain may work again by now. The older token that the file still holds may have been revoked.
+      // Tries once more, as the keychain may work again by now. The file's older token may have been revoked.
       if (secrets.wasRefused()) saver.saveSoon()
       saver.flushPatiently()
     },

@@ -17,8 +17,8 @@ interface Deps extends PermissionDeps {
 
 /** Sets the rules for the session of the client's own pages. Must be called before the first window opens. */
 export function installSessionHooks({ session, ...deps }: Deps) {
-  // For a page from a file, the policy's 'self' allows every file, even on another machine, to which Windows would send
-  // the user's login. This rule also applies to `net.fetch`, so the main process reads its files with `node:fs`.
+  // Pages may only load the client's own files. The policy's 'self' would allow every file, even on another machine, to
+  // which Windows would send the user's login. `net.fetch` is limited too, so the main process uses `node:fs`.
   session.webRequest.onBeforeRequest({ urls: ['file://*/*'] }, ({ url }, answer) =>
     answer({ cancel: !isAppFileUrl(url) }),
   )

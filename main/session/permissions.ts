@@ -27,7 +27,7 @@ export function createPermissionRules({ profile, mainWindow, isMatchCaptureArmed
     if (!types) return false
     if (types.length > 0 && types.every((type) => type === 'audio')) return true
     const isArmed = isMatchCaptureArmed()
-    // The page asks for the picture of a screen with the type "video", or without any type.
+    // To record a screen, the page asks for the type "video" or for no type at all.
     if (isArmed && (types.length === 0 || types.includes('video'))) return true
     if (types.length > 0) console.warn(`[match-capture] 拒绝媒体权限：${types.join(',')} armed=${isArmed}`)
     return false

@@ -6,7 +6,7 @@ import { menuLabel } from './menu-label'
 
 const MOST_ITEMS = 16
 const LONGEST_TEXT = 40
-/** The system may report the choice just after the menu has closed. */
+/** A closed menu waits this long for a choice, because the system may report the choice late. */
 const CHOICE_DELAY = 100
 
 type MenuBuilder = Pick<typeof Menu, 'buildFromTemplate'>

@@ -138,7 +138,7 @@ export function createUpdater(deps: Deps) {
         const { variant = VARIANT } = found.updateInfo as { variant?: unknown }
         if (variant !== VARIANT) throw new Error('更新源客户端变体不匹配，已停止下载')
         update({ status: 'downloading', ...noProgress })
-        // On macOS the state becomes "downloaded", and the user may install, long before `downloadUpdate` returns.
+        // Set before the download: on macOS the user may install the update long before `downloadUpdate` returns.
         downloaded = { updater, files: [] }
         downloaded.files = await updater.downloadUpdate()
       } catch (error) {

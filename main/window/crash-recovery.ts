@@ -29,7 +29,7 @@ export function recoverFromCrashes(window: BrowserWindow, deps: Deps) {
         cancelId: 1,
       })
       if (!isWanted()) return
-      // `close` could only hide the window in the tray. The next time, the user must get a new window.
+      // `close` may just hide the window in the tray. The next time, the user must get a new window.
       if (response !== 0) return window.destroy()
     }
     reloadedAt = performance.now()

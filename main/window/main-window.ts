@@ -81,7 +81,7 @@ export function createMainWindowService(deps: Deps) {
       if (rendererUrl) await window.loadURL(rendererUrl)
       else await window.loadFile(pageFile('index.html'))
     } catch (error) {
-      // If the window was closed during the load, this is no error.
+      // The load also fails if the window is closed meanwhile. This is no error.
       if (!window.isDestroyed()) console.warn('[client] 主窗口页面加载失败', error)
     }
   }
@@ -118,7 +118,7 @@ export function createMainWindowService(deps: Deps) {
     }
     window.on('show', () => change(true))
     window.on('hide', () => change(false))
-    // Without this, a page that is loaded again in a hidden window, as after a crash, would think it is visible.
+    // Each new page takes itself for visible. After a crash, a page may be loaded again while the window is hidden.
     window.webContents.on('did-finish-load', () => isShown || tell())
   }
 

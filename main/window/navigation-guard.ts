@@ -9,7 +9,7 @@ export function guardNavigation(
   profile: () => RuntimeProfile,
 ) {
   const openOutside = (url: string) => {
-    // A new authenticator key is offered as a link to the user's authenticator app.
+    // An `otpauth:` link brings a new key to the user's authenticator app, so it may be opened, too.
     if (!url.startsWith('otpauth://totp/') && !isAllowedExternalUrl(url)) return
     shell.openExternal(url).catch((error: unknown) => console.warn('[client] 外部链接打不开', error))
   }

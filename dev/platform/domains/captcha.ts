@@ -15,7 +15,7 @@ function createCap() {
   const events = ['beforeExit', 'SIGINT', 'SIGTERM', 'SIGQUIT'] as const
   const before = events.map((event) => new Set(process.listeners(event as 'SIGINT')))
   const cap = new Cap({ noFSState: true })
-  // On a signal, the library would end the process before the caller has shut down everything else.
+  // On a signal, these listeners of the library would end the process before the caller has shut down everything else.
   events.forEach((event, index) => {
     for (const listener of process.listeners(event as 'SIGINT')) {
       if (!before[index]?.has(listener)) process.removeListener(event, listener)

@@ -64,7 +64,7 @@ function enterTicketChange(world: World, user_id: number, delta: number, note: s
     source_club_name: delta > 0 ? club : '',
     target_club_name: delta > 0 ? '' : club,
   })
-  // `ticket-batches` isn't in the list: a client must know by itself that they have changed, too.
+  // `ticket-batches` is left out on purpose: a client must know by itself that the batches have changed, too.
   world.hub.push(user_id, { type: 'push.resources', domains: ['ticket-status', 'ticket-ledger'] })
 }
 

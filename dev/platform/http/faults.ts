@@ -81,7 +81,7 @@ export function createFaults() {
       releases.clear()
     },
 
-    /** Called before the work. Returns an answer that replaces the platform's, if any, or a promise if it waits. */
+    /** Called before the work. Returns an answer that replaces the platform's, or a promise if the work must wait. */
     strike(asked: Asked): Promise<void> | Reply | void {
       const fault = faults.find((entry) => entry.match(asked.method, asked.path))
       if (!fault) return

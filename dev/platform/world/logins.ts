@@ -62,7 +62,7 @@ export function createLogins(clock: Clock) {
     },
     isLive: (session: OnlineSession, connected: boolean) =>
       connected || clock.now() - session.seenAt < SILENCE,
-    /** A client sends this value to take over from the session. It also keeps the value of its own last session. */
+    /** The value with which a client takes over from the session. Clients also recognise their own sessions by it. */
     ownerValue: ({ id, token }: OnlineSession) => createHash('sha256').update(`${token}:${id}`).digest('hex'),
   }
 }

@@ -7,7 +7,7 @@ import { gameTags } from './games'
 import type { Medal } from './medals'
 
 interface Activity {
-  /** One for each minute in a room, up to the monthly limit. */
+  /** Experience points: one for each minute in a room, up to the monthly limit. */
   exp: number
   minutes: number
   rooms_played: number

@@ -18,7 +18,7 @@ declare global {
   var vostralaShellReceive: (text: string) => void
 }
 
-/** Runs in the bridge's world before any script of the page; frames inside the page get no bridge script. */
+/** Runs in the bridge's world before the page's scripts. In inner frames, `preload` runs only if `inFrames` is set. */
 export function start(
   facts: { platform: string; arch: string; inFrames: boolean; isFrameless: boolean; preload: string },
   preload?: Preload,

@@ -1,4 +1,4 @@
-/** Of regions that overlap, the shell takes the last one in the document, whichever lies on top. */
+/** Whether the mouse can drag the window here. Where regions overlap, the shell takes the last one in the document. */
 function isInDragRegion({ clientX: x, clientY: y }: MouseEvent) {
   let found = false
   for (const element of document.querySelectorAll('*')) {
@@ -11,14 +11,14 @@ function isInDragRegion({ clientX: x, clientY: y }: MouseEvent) {
   return found
 }
 
-/** Where a window without a frame is dragged, the system keeps the mouse for itself, and the page hears nothing. */
+/** Hides mouse events in drag regions from the page, as the system does for a window without a frame. */
 export function watchDragRegions() {
   let isKept = false
   const keep = (event: MouseEvent) => {
     if (!event.isTrusted) return
-    // A press goes on where it began, wherever the mouse is by then.
+    // The place of the press decides about all events up to its end, even if the mouse leaves the region.
     if (event.type === 'pointerdown') isKept = isInDragRegion(event)
-    // A click without a press comes from the keyboard.
+    // A click with `detail` 0 comes from the keyboard, so the page must get it.
     if (!isKept || (event.detail === 0 && event.type === 'click')) return
     event.preventDefault()
     event.stopImmediatePropagation()

@@ -1,11 +1,11 @@
 import { keyQuestionPath, type FromPage, type KeyPress } from './messages'
 
-/** Keys reach the main process first, which may keep them, then the page, then the application menu's shortcuts. */
+/** Sends each key to the main process, which may keep it from the page. Unused shortcuts go to the application menu. */
 export function watchKeys(post: (message: FromPage) => void) {
   const before = (event: KeyboardEvent) => {
     if (!event.isTrusted) return
     const press = describe(event)
-    // Only keys with a modifier are worth holding up the page for its answer.
+    // `isKept` blocks the page until the main process has answered. Only keys with a modifier are worth that.
     if (!event.ctrlKey && !event.altKey && !event.metaKey) return post({ type: 'key', press })
     if (!isKept(press)) return
     event.preventDefault()
@@ -29,7 +29,7 @@ function isKept(press: KeyPress) {
     request.send()
     return request.responseText === 'keep'
   } catch {
-    // A page whose policy allows no request to its own origin keeps its keys.
+    // The page's policy forbids requests to its own origin. Without an answer, the page gets the key.
     return false
   }
 }

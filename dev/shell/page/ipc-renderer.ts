@@ -2,7 +2,7 @@ import type { FromPage, Questions, ToPage } from './messages'
 
 type Listener = (event: unknown, ...args: unknown[]) => void
 
-/** The page's end of the channels, and of the stand-in's own questions. */
+/** The page's end of the client's channels, and of the stand-in's own `Questions`. */
 export function createIpcRenderer(post: (message: FromPage) => void) {
   const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   const listeners = new Map<string, Listener[]>()
@@ -11,7 +11,7 @@ export function createIpcRenderer(post: (message: FromPage) => void) {
   function wait<T>(message: (id: number) => FromPage) {
     return new Promise<T>((resolve, reject) => {
       const id = ++asked
-      // Posting first: arguments that can't be cloned fail the call and leave nothing behind.
+      // `post` throws if the arguments can't be cloned. In `waiting`, such a call would then stay for ever.
       post(message(id))
       waiting.set(id, { resolve, reject })
     })

@@ -1,12 +1,12 @@
 import type { MediaAccessPermissionRequest } from 'electron'
 
-/** What the stand-in's own scripts in a page ask the main process, beside the client's channels. */
+/** What the stand-in's own scripts in a page ask the main process. The client's channels aren't used for this. */
 export interface Questions {
-  /** May the page do this? Media and screen capture say what they want. */
+  /** Whether the page may do this. For the microphone and the camera, `media` says which of them it wants. */
   permission(name: string, media?: MediaAccessPermissionRequest['mediaTypes']): boolean
-  /** The state that the page reads without asking the user. */
+  /** Whether the page already has this permission. The user isn't asked. */
   permissionState(name: string): boolean
-  /** Which of picture and sound the main process grants for a screen capture; null refuses. */
+  /** Whether the page may capture the screen, and also the sound. Null if it may not. */
   displayMedia(wanted: { video: boolean; audio: boolean }): { audio: boolean } | null
 }
 
@@ -38,8 +38,8 @@ export type ToPage =
   | { type: 'reply'; id: number; result?: unknown; error?: string }
   | { type: 'message'; channel: string; args: unknown[] }
 
-/** The world in which bridge scripts run, and the function there that reaches the main process. */
+/** The world in which bridge scripts run, and the function there that sends a message to the main process. */
 export const bridgeWorld = 'vostrala-bridge'
 export const sendName = 'vostralaShellSend'
-/** Keys with a modifier wait for the main process: it may keep them from the page. Same origin, so that policies let it through. */
+/** At this path, a page asks whether the main process keeps a key. Policies allow it, as it has the page's origin. */
 export const keyQuestionPath = '/.vostrala-shell-key'

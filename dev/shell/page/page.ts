@@ -3,7 +3,7 @@ import { bridgeWorld } from './messages'
 import { guardPermissions } from './permissions'
 import { createWire } from './wire'
 
-// Runs in the page's own world before any of its scripts, and waits for the bridge's world to hand over the port.
+// Runs in the page's own world before its scripts. The bridge's world sends the element through which both talk.
 addEventListener(
   bridgeWorld,
   (event) => {
@@ -25,7 +25,7 @@ addEventListener(
   { once: true, capture: true },
 )
 
-// The main process refuses every window that a page asks for, and the page is told so at once.
+// The main process refuses every window that a page opens. As in the shell, the page gets null.
 const open = window.open.bind(window)
 window.open = (...args) => {
   open(...args)

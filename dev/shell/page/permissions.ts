@@ -8,8 +8,8 @@ type Ask = <Q extends keyof Questions>(
 const refused = () => new DOMException('Permission denied', 'NotAllowedError')
 
 /**
- * The protocol tells nobody when a page asks for a permission, and the browser runs with a fake prompt that grants
- * everything. So the page's own calls ask the main process first.
+ * Makes the page's calls ask the main process for permission first. The browser itself would grant everything, and the
+ * protocol doesn't report what pages ask for.
  */
 export function guardPermissions(ask: Ask) {
   if (typeof Notification !== 'undefined') {

@@ -1,6 +1,6 @@
 import type { FromPage } from './messages'
 
-/** The protocol tells of a new title too late, so the page's head is watched. */
+/** Reports the page's title after each change. The protocol would report it too late. */
 export function watchTitle(post: (message: FromPage) => void) {
   let last = ''
   const look = () => {

@@ -31,8 +31,8 @@ export function createWire(port: Element, here: string, there: string) {
       if (item instanceof Promise) return mark({ '\0promise': watch(item) })
       if (!isPlain(item) || open.has(item)) return item
       open.add(item)
-      // Only copied if something inside was replaced. Otherwise the browser clones the caller's own object, and refuses
-      // what the shell refuses too, above all reactive proxies.
+      // The object is only copied if a part of it was replaced. Otherwise the browser clones the caller's own object,
+      // and refuses what the shell refuses, too, above all reactive proxies.
       let copy: Record<string, unknown> | unknown[] | undefined
       for (const [key, entry] of Object.entries(item)) {
         const next = pack(entry)

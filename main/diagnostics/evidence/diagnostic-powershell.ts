@@ -3,7 +3,7 @@ import { powerShellArguments, powerShellOpening, powerShellProgram } from '../..
 import { isRecord, isText } from '../../ipc/read'
 import type { ProcessRunner } from '../../system/process-runner'
 
-/** On a machine with the routes of a VPN, a script prints several hundred KB, once for each stage. */
+/** Large, because a script prints all its results again after each stage, and a VPN may add thousands of routes. */
 const MAX_OUTPUT = 1_048_576
 const MAX_LINES = 48
 const FAILED = 'query_failed_or_timed_out'
@@ -21,7 +21,7 @@ interface ScriptCollection {
   terminated?: true
 }
 
-/** The script's last snapshot and its `collection`. Without a snapshot, `status` says why there is none. */
+/** The script's last snapshot. `collection` tells how the run went. Without a snapshot, `status` says why. */
 export interface ScriptResult {
   status: string
   collection?: ScriptCollection

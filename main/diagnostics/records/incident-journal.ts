@@ -23,7 +23,7 @@ import {
   type StoredIncidents,
 } from './journal-file'
 
-/** Failures come in bursts. The other places in the queue are reserved for entries that come only once. */
+/** Failures come in bursts, so they may only fill a part of the queue. The rest is for entries that come only once. */
 const MAX_QUEUED_FOR_FAILURES = 16
 const MAX_QUEUED = 64
 const SNAPSHOT_LIMIT_MS = 1500

@@ -28,7 +28,7 @@ export interface RepairAssessment {
   reason: string
   before: HelperAvailability
   after: HelperAvailability
-  /** Constant: a helper that answers after the repair may have recovered by itself, and the network isn't tested. */
+  /** These two never change: the helper may have recovered without the repair, and the network isn't tested. */
   causality: 'not_established'
   network_functionality: 'not_assessed'
 }

@@ -13,7 +13,7 @@ export interface EvidenceSources {
 }
 
 const PLATFORM_LIMIT_MS = 1500
-/** Ends the wait for a snapshot that goes on after `PLATFORM_LIMIT_MS`. */
+/** The wait for a snapshot ends after this time, even if its queries don't end at `PLATFORM_LIMIT_MS`. */
 const SNAPSHOT_LIMIT_MS = 1800
 const EVIDENCE_LIMIT_MS = 2000
 const MAX_RECORDS = 64
@@ -74,7 +74,7 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
     const signal = AbortSignal.timeout(SNAPSHOT_LIMIT_MS)
     const sources = ['install', 'install_state'] as const
     const { logs, files } = await readLogTails(helper.logPaths, sources, signal)
-    // `logs` has the newest file first. The state must come last: the last records are kept, and it tells the outcome.
+    // Only the last records are kept. `install_state` tells the outcome, so it comes last. `logs` has the newest first.
     const oldestFirst = sources.flatMap((source) => logs.filter((log) => log.source === source).toReversed())
     const found = oldestFirst.flatMap(({ source, text }) =>
       text

@@ -209,7 +209,7 @@ test('a report never travels under another account’s name', async () => {
   const store = start()
   await repair(store)
   const signal = await sending
-  // This is saved before the report is sent. Otherwise a client that crashes while sending would forget the attempt.
+  // The attempt is saved before the report is sent. Otherwise a client that crashes while sending would forget it.
   expect((await onlyReceipt()).delivery.attempts).toBe(1)
   session = { id: 'online', token: '8' }
   await soon(() => expect(signal.aborted).toBe(true))

@@ -160,7 +160,7 @@ export function createRepairReceiptStore(deps: Deps) {
     const { receipt, delivery } = next
     delivery.next_at = Date.now() + (RETRY_DELAYS[delivery.attempts] ?? LONGEST_DELAY)
     delivery.attempts++
-    // Saved before the report is sent. Otherwise a client that crashes while sending would send it again and again.
+    // The attempt is saved first. Otherwise a client that crashes while sending would send the report again and again.
     await save(account, next)
     if (!isCurrent()) return
     try {
@@ -203,8 +203,8 @@ export function createRepairReceiptStore(deps: Deps) {
     let isSaveWaiting = false
 
     /**
-     * Saves the receipt. However fast the steps come, one save is running and one is waiting, which includes all steps
-     * that come before it starts. It waits in `queue`, because the flush at quit would miss it otherwise.
+     * Saves the receipt. Does nothing if a save is already waiting, because it will include the newest steps. The save
+     * waits in `queue`, so that the flush at quit waits for it too.
      */
     function checkpoint() {
       if (isSaveWaiting) return

@@ -33,14 +33,14 @@ export async function collectReport(
   signal: AbortSignal,
 ) {
   const { helperService } = context
-  // The history and the endpoints are read first, as they are now. If this throws, nothing has been started yet.
+  // The history and the endpoints are read first, before they change. If this throws, no other task is left running.
   const history = context.networkHistory()
   const relayEndpoints = context.relayEndpoints()
   // This limit is only for the helper. If it hangs, its logs are still read from the disk.
   const askHelper = (until: AbortSignal) => context.helper(limitedSignal(until, HELPER_LIMIT_MS))
 
   const componentsFound = collectComponents(context, signal)
-  // This starts after the components: its script has little time, and three scripts at once slow each other down.
+  // The environment comes after the components: its script has little time, and three scripts at once would be slow.
   const environmentFound = componentsFound.then(() =>
     orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
   )

@@ -62,7 +62,7 @@ beforeEach(async () => {
   platform = accept
   vi.mocked(uploadDiagnosticReport).mockImplementation(async (description, context) => {
     const { reportId, persist } = context.delivery!
-    // The real function also reads the spool, while the spool waits for this report.
+    // The real function reads the spool too. This would hang if the spool's queue waited for the report meanwhile.
     const feedback = await context.persistentHistory()
     const report = { report_id: reportId, description, feedback, network_history: context.networkHistory() }
     await persist(gzipSync(JSON.stringify(report)))
@@ -197,7 +197,7 @@ test('nothing of one account travels under another', async () => {
   pass(HOUR)
   await spool.resume()
   expect([reports.length, await spool.snapshot()]).toMatchObject([1, { pending: 0 }])
-  // The same must hold if the account changes while a report is being collected.
+  // Now the account changes while a report is being collected. This report must not be sent for the other account.
   await fail(spool)
   vi.mocked(uploadDiagnosticReport).mockImplementationOnce(async () => {
     user = '7'

@@ -30,7 +30,7 @@ interface Deps {
   spool: Pick<FeedbackSpool, 'enqueueEvidence' | 'completeEvidence' | 'resume'>
   context: () => Pick<DiagnosticContext, 'helper'>
   history: (roomId: string) => OverlayHistorySnapshot
-  /** Called again before each write: data of one sign-in, room or run of the core must not be stored for another. */
+  /** The current sign-in, room and run of the core. Compared before each write, so that their data isn't mixed. */
   identity: () => QualityCaptureIdentity | null
 }
 

@@ -33,7 +33,7 @@ let isUploading = false
 /** Aborts the upload when its time is up or its account isn't signed in any more. */
 function guard({ session }: DiagnosticContext, owner: OnlineSession) {
   const ending = new AbortController()
-  // On Windows, more than ten programs listen to this signal at once. Node.js would warn of a leak.
+  // On Windows this signal has more than ten listeners, one for each running program. Node.js would warn of a leak.
   setMaxListeners(0, ending.signal)
   const end = (sentence: string) => ending.abort(new Error(sentence))
   function checkOwner() {

@@ -102,7 +102,7 @@ export function createDeepDiagnosticsRunner(deps: Deps): DeepDiagnosticsRunner {
       if (isRecord(redacted) && Buffer.byteLength(JSON.stringify(redacted)) <= MOST_HELPER_BYTES)
         return redacted
     } catch {
-      // The status below says that the helper gave nothing.
+      // The run goes on. The status below says that the helper has returned nothing.
     }
     return { status: signal.aborted ? 'cancelled' : 'unavailable_or_old_helper' }
   }

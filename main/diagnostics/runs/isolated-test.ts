@@ -235,7 +235,7 @@ export async function runIsolatedTest(
     }
   }
 
-  /** Returns the network without waiting for the core: once the user has signed out, it can't be returned. */
+  /** Gives the network back to the platform while the core is still stopping. After a sign-out it would be too late. */
   async function cleanUp() {
     const ends = await Promise.allSettled([overlay.shutdown(), isAllocationTried && network.release()])
     return ends.every(({ status }) => status === 'fulfilled') ? 'pass' : 'warn'

@@ -77,7 +77,7 @@ export function networkTestTransport(origin: string, fetch: Fetch, login: Online
 
     async release() {
       const reply = await call('DELETE', `/${id}`, AbortSignal.timeout(RELEASE_LIMIT_MS))
-      // 404: the network has expired by itself.
+      // 404 is no failure: the network has expired by itself.
       if (!reply.ok && reply.status !== 404) throw new Error(`HTTP ${reply.status}`)
     },
   }

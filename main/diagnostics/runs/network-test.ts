@@ -73,8 +73,8 @@ function publicReport({ report }: NetworkTest): NetworkTestReport {
 const underWay = new Set<Promise<void>>()
 
 /**
- * Called at quit, when every test ends by itself. Waits until the tests have returned their networks. After the end of
- * the online session this isn't possible, and the account can't test again for minutes.
+ * Called at sign-out and at quit, which end every running test. Waits until the tests have returned their networks.
+ * Without the online session this isn't possible, and the account couldn't test again for minutes.
  */
 export const settleNetworkTests = (limitMs: number): Promise<unknown> =>
   withinLimit(limitMs, Promise.allSettled(underWay), undefined)

@@ -359,7 +359,7 @@ test.skipIf(process.platform === 'win32')('a job that can’t be put on record n
 })
 
 test('no request follows a redirect', async () => {
-  // The status isn't 307, because Node.js can't send such a body a second time.
+  // With 307 this request would fail even without the rule, because Node.js can't send its body a second time.
   const elsewhere = { status: 302, headers: { Location: '/api/v1/elsewhere' } }
   platform.controls.next.fail('POST /me/ai-repair-sessions', elsewhere)
   await expect(open()).rejects.toThrow('网络连接失败')

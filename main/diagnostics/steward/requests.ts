@@ -65,7 +65,7 @@ export function createStewardRequests({ origin, fetch }: { origin: string; fetch
     })
     if (!response.ok) throw refusalOf(response.status, await response.json().catch(() => null))
     if (response.status === 204) return undefined
-    // A proxy may have answered with a page of its own. Then the platform may not have received the request.
+    // An answer that isn't JSON may come from a proxy. Then the platform may not have received the request.
     return response.json().catch(() => {
       throw invalidReply()
     })

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { ProcessRunner, RunResult } from '../../system/process-runner'
 import { createCommandTraces } from './command-trace'
 
-// On Windows, `lstat` may return a longer volume number (`dev`) than `stat` on an open file.
+// Makes `lstat` return a longer volume number (`dev`) than `stat` on an open file, as it may on Windows.
 vi.mock(import('node:fs/promises'), async (original) => {
   const fs = await original()
   async function lstat(file: string) {

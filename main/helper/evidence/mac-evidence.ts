@@ -103,7 +103,7 @@ export function createMacEvidence({ platform, resourceDir, identity, socket, dae
   }
 
   return {
-    /** Must be called before the daemon is unregistered, because launchd then forgets all about it. */
+    /** Records the daemon's state. Must be called before an unregistration, after which launchd knows nothing of it. */
     macPreUnregisterSample(operationId: string): Promise<void> {
       if (platform !== 'darwin') return Promise.resolve()
       if (sampling) return sampling

@@ -7,7 +7,7 @@ import { writeJsonAtomic } from '../../system/write-json'
 interface RegistrationRecord {
   schema: 1
   fingerprint: string
-  /** Registered, but no helper of these files has answered yet. */
+  /** The files are registered, but the helper that the system starts from them hasn't answered yet. */
   pending?: true
 }
 

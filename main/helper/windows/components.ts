@@ -142,7 +142,7 @@ async function checkSignatures(payload: string, { run, env }: Machine) {
 /** Replaces the shell's English words for a broken connection, because the user reads them. */
 function inUserWords(error: unknown): never {
   const { name, message } = error as Error
-  // Only the time limit aborts these requests.
+  // Only the time limit aborts these requests, so an abort means a timeout.
   if (name === 'TimeoutError' || name === 'AbortError') throw new Error('网络请求超时', { cause: error })
   const isOffline = error instanceof TypeError || message.startsWith('net::')
   throw isOffline ? new Error('网络连接失败', { cause: error }) : error

@@ -28,7 +28,7 @@ export function createWindowsInstallation(link: HelperLink, deps: Deps): Install
 
   async function doConnect(activate: boolean, budget?: number): Promise<boolean> {
     if (link.client.connected()) return true
-    // Created before the first try, which may take long. If that is cancelled, the wait for the service must not begin.
+    // Created before the first try, so that a cancellation during this try also prevents the wait for the service.
     windowsStartup = new AbortController()
     const { signal } = windowsStartup
     if (await link.tryOpen(budget)) return true

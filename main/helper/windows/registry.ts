@@ -43,7 +43,7 @@ function exportValue(reg: Reg, key: string, name: string): string | undefined {
     try {
       rmSync(folder, { recursive: true, force: true })
     } catch {
-      // A virus scanner may hold the file. The value was read all the same.
+      // A virus scanner may keep the file open, so that it can't be removed. The value has been read anyway.
     }
   }
 }

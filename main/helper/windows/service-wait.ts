@@ -6,7 +6,7 @@ interface Wait {
   service: string
   serviceState: (signal: AbortSignal) => Promise<WindowsServiceSnapshot>
   connect: (budget: number) => Promise<boolean>
-  /** False once a helper answered that this client can't use. */
+  /** False once the helper has answered but is too old for this client. */
   isCompatible: () => boolean
   signal: AbortSignal
   clock: Clock

@@ -106,7 +106,7 @@ export class OverlayHistory {
     if (this.lastSample !== null && now - this.lastSample < SAMPLE_INTERVAL_MS) return
     this.lastSample = now
     const context = state.qualityContext
-    // The data of the other side's responder are only part of the live record.
+    // The history leaves out `responder`, the other side's answer to the probes. Only the live record contains it.
     const { responder: _responder, ...probeContext } = context?.probe_context ?? {}
     this.droppedPeers += Math.max(0, sample.peers.length - MOST_PEERS)
     this.droppedSamples += this.samples.push({

@@ -47,7 +47,7 @@ function endsBadRun(
 ): boolean {
   if (now < core.qosProbeNotBefore || now - core.qosLastWindowAt < WINDOW_MS) return false
   core.qosLastWindowAt = now
-  // The node's probes show losses that error correction repairs in the room. The anchor's probes show whether it does.
+  // Error correction may repair the losses that `node` shows. Then `anchor`, measured through the room, is fine.
   const isMasked = core.rungFecEnabled && anchor !== null && !isBad(anchor)
   if (!isBad(node) || isMasked) {
     core.qosBadWindows = 0
@@ -134,8 +134,7 @@ async function hotSwapToTcp(
     return false
   }
   core.qosHotSwapFailures = 0
-  // This is recorded even if the target has changed meanwhile: the next step compares the target with how the core
-  // really runs.
+  // `core` is updated even if the target has changed meanwhile: the next step must know how the core really runs.
   Object.assign(core, {
     rung: tcpIndex,
     rungName,
@@ -144,7 +143,7 @@ async function hotSwapToTcp(
     rungFecEnabled: false,
     rungPeers: peers,
   })
-  // This is reported even if a new lease or a declined repair has overtaken the step: no later step would report it.
+  // The move is reported even if a new lease or a declined repair has overtaken this step: no later step reports it.
   if (overlay.desired?.roomId !== core.roomId) return true
 
   if (core.forcedRelay && keepsQosLock(overlay.desired, core.roomId)) lockRoom(overlay, core.roomId)

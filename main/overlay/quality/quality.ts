@@ -54,7 +54,7 @@ export async function measureQuality(
     )
     overlay.update({ quality, qualityContext: contextOf(record) })
   } catch {
-    // The last measurement stands until the next one.
+    // After a failure, the state keeps the last measurement until the next one succeeds.
     if (!isCurrent()) return
   }
   history.sample(sample, overlay.state)

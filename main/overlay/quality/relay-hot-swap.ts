@@ -51,13 +51,12 @@ export async function tryHotSwapRelays(
       overlay.trace('relay_hotswap_fallback', { epoch, error: messageOf(error) })
       return false
     }
-    // This is recorded even if the target has changed meanwhile: the next step compares the target with how the core
-    // really runs.
+    // `core` is updated even if the target has changed meanwhile: the next step must know how the core really runs.
     core.rungPeers = successor.rungPeers
     if (!isCurrent()) return true
   }
   core.epoch = epoch
-  // Quality measurements count only if their epoch is that of the state.
+  // The state must name the new epoch, because quality measurements of any other epoch are ignored.
   overlay.update({ epoch })
   overlay.trace('relay_hotswap', { epoch, add, remove })
   return true

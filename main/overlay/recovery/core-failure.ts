@@ -28,7 +28,7 @@ function listenerFailsOverLines(text: string): boolean {
   })
 }
 
-/** Servers that only measure the path to the internet may be unreachable while the room's network works. */
+/** Log lines about servers that only measure the path to the internet. The room's network works without them. */
 const sideLookup =
   /::common::stun\b|lookup host for stun failed|::common::dns:\s+system dns lookup timed out,\s+fallback to hickory/
 

@@ -29,7 +29,7 @@ export async function recoverFromPortConflict(
   if (!isCurrent()) return true
 
   overlay.notBefore = 0
-  // `reconcile` then runs the next step at once instead of at the next tick.
+  // With a new generation, `reconcile` runs the next step at once instead of at the next tick.
   overlay.targetGeneration += 1
   overlay.update({
     ...coreGone,

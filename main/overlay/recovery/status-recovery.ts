@@ -70,7 +70,7 @@ export async function startStatusRecovery(overlay: OverlayMachine, target: Overl
   queueStatusRecovery(overlay, target, null)
 }
 
-/** The status can't be read; `sampledAt` is when the reading began. */
+/** Called when the core's status can't be read. `sampledAt` is the time when the reading began. */
 export async function handleStatusLoss(
   overlay: OverlayMachine,
   target: OverlayTarget,

@@ -28,7 +28,7 @@ interface Owner {
   /** The tones or the background have changed. */
   onLook: () => void
   onMoved: (place: Electron.Point) => void
-  /** Closed by the system, not through `destroy`. */
+  /** The user or the system has closed the window, not `destroy`. */
   onClosed: () => void
 }
 
@@ -76,7 +76,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
   let stopSampler: (() => void) | undefined
 
   function samplerTarget() {
-    // The capture would contain the widget's own background.
+    // Nothing is measured now, because the capture would contain the widget's own background.
     if (hover.hasBackground()) return null
     const rowKeys = owner.rows().map(String)
     return { bounds: window.getBounds(), rowKeys: rowKeys.length ? rowKeys : ['empty'] }
@@ -163,7 +163,7 @@ export function createVoiceWidgetWindow(deps: WindowDeps, bounds: Electron.Recta
     ? window.loadURL(new URL(PAGE, rendererUrl).href)
     : window.loadFile(pageFile(PAGE))
   loading.catch((error: unknown) => {
-    // If the widget was switched off during the load, this is no error.
+    // The load also fails if the widget is switched off meanwhile. This is no error.
     if (!window.isDestroyed()) console.warn('[voice-widget] 页面打开失败', error)
   })
 

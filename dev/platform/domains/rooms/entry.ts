@@ -140,7 +140,7 @@ export function createEntry(
     })
     if (!room.seats.length) return close(room)
     const heir = room.seats[0]?.user_id
-    // With a rented server, the room keeps its host. Otherwise the member who came first becomes the host.
+    // If the host has left, the member who came first becomes the host, unless the room has a rented server.
     if (room.host_user_id === userId && room.mode === 'p2p' && heir) handOver(room, heir)
     chat.announce(room.id, how.kicked ? 'kick' : 'leave', userId)
     pushes.members(room)

@@ -17,7 +17,7 @@ export function luckyBagRoutes(world: World, api: Routes) {
     seatedRoom(world, call.id(), user)
     const key = `${user.id}/${call.param('distributionID')}`
     if (claims.has(key)) refuse(400, 'already_claimed', '你已经领过这个福袋了')
-    // The same people win at every start, so that both outcomes can be shown.
+    // The user's id decides, so that it is known who wins and who doesn't, and both outcomes can be shown.
     const won = user.id % 2 === 1
     const prize = {
       kind: 'ticket' as const,

@@ -25,7 +25,7 @@ export function roomMediaRoutes(world: World, api: Routes, media: MediaServer) {
     return publisher?.userId === user.id ? publisher : refuse(404, 'publisher_not_found', '录像不存在')
   }
 
-  /** The user's running recording of this match. A client that asks again has missed the answer with this id. */
+  /** Returns the id of the user's running recording of this match, for a client that has missed the answer with it. */
   const runningPublisher = (user: User, channel: string) =>
     [...publishers].find(([, one]) => one.userId === user.id && one.channel === channel && !one.stopped)?.[0]
 

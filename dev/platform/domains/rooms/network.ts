@@ -71,7 +71,7 @@ const qualityRows = (room: Room): NetQualityRows => ({
   })),
 })
 
-/** Rates a link by the best values in the rows [name, latency, loss, link]: on one machine, no probe is answered. */
+/** Rates a link by the best of the rows [name, latency, loss, link], because probes get no answer on one machine. */
 function measure(peers: unknown[][]): Seat['quality'] {
   if (peers.length === 0) return simulatedQuality(NODE_LATENCY_MS, 0)
   const least = (at: number) =>
@@ -121,7 +121,7 @@ export function roomNetworkRoutes(world: World, api: Routes, pushes: RoomPushes)
 
   api.signedIn('POST /rooms/{id}/net/events', (call, user) => {
     const room = findRoom(world, call.id())
-    // The last events of a stay arrive after the user has left the room.
+    // The last events of a stay arrive after the user has left, so users who were in the room before are accepted, too.
     const wasHere = seatOf(room, user.id) || room.departures.some(({ user_id }) => user_id === user.id)
     if (!wasHere) refuse(403, 'not_in_room', '你不在这个房间里')
     const { events } = call.body

@@ -49,7 +49,7 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
       '',
     )
     request.params = found.params
-    // Only routes for the user's account and sign-in read the login, and teammates don't call these.
+    // An empty login is enough: only routes for the account and the sign-in read it, and teammates don't call these.
     return found.route.handler(request, person(userId), {} as Login)
   }
 
@@ -77,13 +77,13 @@ export function createTeammates({ world, api, entry, voice, media }: Parts) {
     /** The id of the room that a user is in. Null if there is none. */
     roomOf: (userId: number) => roomOf(world, userId)?.id ?? null,
 
-    // The room's host does these.
+    // These actions are done in the name of the room's host.
     kick: (roomId: number, userId: number, ban = false) => asHost(roomId, 'kick', { user_id: userId, ban }),
     mute: (roomId: number, userId: number, muted: boolean) =>
       asHost(roomId, 'voice/mute', { user_id: userId, muted }),
     dismiss: (roomId: number) => asHost(roomId, 'dismiss'),
 
-    /** Changes a teammate's link. The room's next quality rows and the simulated core's next sample show the change. */
+    /** Changes a teammate's latency, loss or route. The next quality rows and the core's next sample show it. */
     setQuality(userId: number, change: Partial<Link>) {
       const { seat } = seated(userId)
       const usual = teammateOf(userId)

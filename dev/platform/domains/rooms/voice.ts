@@ -142,7 +142,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
       const room = world.rooms.get(Number(state.room_id))
       const seat = room && seatOf(room, user.id)
       if (!room || !seat) return
-      // The user has changed teams since this state was sent. The client sends another one from its new channel.
+      // Sent before the user changed teams, so it is ignored. The client sends its state again from the new channel.
       if (state.channel_id !== seat.team_id || state.channel_revision !== seat.team_revision) return
       seat.voice = state.left === true ? null : { mic: state.mic === true, deaf: state.deaf === true }
       tellState(room, seat)

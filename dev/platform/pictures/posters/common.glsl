@@ -98,7 +98,7 @@ void main() {
   for (int y = 0; y < samples; y++)
     for (int x = 0; x < samples; x++) {
       vec2 at = gl_FragCoord.xy + corner + (vec2(x, y) + 0.5) / float(samples) - 0.5;
-      // Before the samples meet: a bright edge keeps its smooth line.
+      // Each sample is toned before they are averaged. Otherwise the edges of bright things would be jagged.
       vec3 colour = paint((at - 0.5 * size) / size.y);
       sum += pow((colour * (2.51 * colour + 0.03)) / (colour * (2.43 * colour + 0.59) + 0.14), vec3(1.0 / 2.2));
     }

@@ -119,7 +119,7 @@ vec3 paint(vec2 uv) {
     c += vec3(1.3, 0.45, 0.12) * rim * (kind == 5.0 ? 0.12 : 0.6) * max(dot(way, SUN), 0.0);
     if (kind == 4.0) c = vec3(0.05, 0.03, 0.03) + sky(reflect(way, n)) * 0.35;
     if (kind == 2.0) c = vec3(7.0, 5.2, 3.0);
-    // The road ahead of each truck lies in its light.
+    // Each truck lights the road ahead of it.
     if (kind == 5.0)
       for (int i = 0; i < 4; i++) {
         vec3 q = p - place(i);

@@ -1,4 +1,4 @@
-// A stair winds down a shaft that nobody has seen the end of.
+// A stair winds down an endless shaft.
 const float R = 9.0, PITCH = 9.0, STEPS = 30.0;
 const vec3 HERO = vec3(-7.2, -4.2, 0.7);
 
@@ -34,7 +34,7 @@ vec2 scene(vec3 p) {
   vec3 t = vec3(q.x - R + 0.9, h, q.z);
   d = nearer(d, vec2(capsule(t, vec3(0.5, -0.7, 0), vec3(0), 0.09), 4));
   d = nearer(d, vec2((length(t - vec3(0, 0.35, 0)) - 0.24) * 0.8, 3));
-  // The one with the lantern.
+  // The figure in a cloak, with its lantern.
   vec3 m = (p - HERO) / 1.5;
   float cloak = length(vec3(m.x, max(abs(m.y - 0.75) - 0.5, 0.0), m.z)) - (0.48 - 0.2 * m.y);
   d = nearer(d, vec2(cloak, 5));
@@ -96,7 +96,7 @@ vec3 paint(vec2 uv) {
     c += vec3(0.8, 0.4, 1.6) * step(length(off), 0.035 + 0.01 * float(i)) * step(0.9, hash(cell + 8.0));
   }
   c *= 1.0 - 0.45 * dot(uv * vec2(0.7, 1.0), uv * vec2(0.7, 1.0));
-  // Few colours, set beside each other like the tiles of a floor.
+  // Reduces the picture to few colours. Neighbouring pixels alternate between two of them, in a fixed pattern.
   ivec2 at = ivec2(floor(uv * size.y)) & 3;
   const float order[16] = float[16](0.0, 8.0, 2.0, 10.0, 12.0, 4.0, 14.0, 6.0, 3.0, 11.0, 1.0, 9.0, 15.0, 7.0, 13.0, 5.0);
   c = pow(max(c, 0.0), vec3(0.4545)) * 13.0 + order[at.y * 4 + at.x] / 16.0;

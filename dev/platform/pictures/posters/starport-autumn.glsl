@@ -132,7 +132,7 @@ vec3 paint(vec2 uv) {
     }
     if (kind == 4.0) c = vec3(5.0, 4.0, 2.2);
   }
-  // Glass, nearest last: a bright edge, ribs, and the sun on it.
+  // The glass domes, the nearest last: each has a bright edge, ribs, and the sun's reflection.
   for (int i = 0; i < 5; i++) {
     vec4 at = dome(i == 0 ? 3 : i == 1 ? 2 : i == 2 ? 1 : i == 3 ? 4 : 0);
     vec3 off = eye - at.xyz;

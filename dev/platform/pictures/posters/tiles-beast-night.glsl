@@ -41,7 +41,7 @@ vec4 face(vec2 p, int kind) {
 }
 
 const int COUNT = 9;
-// Where each stands, and how it is turned; the last figure names its face.
+// The place of each tile (x, z), its turn, and the number of its face.
 vec4 tile(int i) {
   if (i == 0) return vec4(-1.55, 0.0, 0.42, 0);
   if (i == 1) return vec4(-3.5, 0.9, 0.2, 1);
@@ -73,7 +73,7 @@ float dice(vec3 q) {
   return max(box(q, vec3(0.25)) - 0.09, length(q) - 0.47);
 }
 
-// y: 0 table, 1 dice, 2 and on the tiles
+// x: distance, y: 0 table, 1 dice, 2 and more: the tiles
 vec2 scene(vec3 p) {
   vec2 d = vec2(p.y, 0);
   float both = min(dice(die(p, 0)), dice(die(p, 1)));
@@ -110,7 +110,7 @@ vec3 backdrop(vec3 way) {
 }
 
 vec3 lanterns(vec2 p) {
-  // Out of focus, above the table.
+  // Blurred lights above the table.
   vec3 c = vec3(0);
   for (int i = 0; i < 9; i++) {
     float f = float(i);
@@ -149,7 +149,7 @@ vec3 shade(vec3 eye, vec3 way, vec2 hit) {
   if (hit.y >= 2.0) {
     int i = int(hit.y) - 2;
     vec3 q = local(p, i);
-    // Bone in front, jade behind.
+    // The front half of a tile is bone, the back half is jade.
     albedo = q.z > 0.12 ? vec3(0.02, 0.23, 0.13) * (0.8 + 0.4 * fbm(q.xy * 3.0 + float(i))) : vec3(0.86, 0.76, 0.58) * (0.93 + 0.1 * noise(q.xy * vec2(3.0, 22.0)));
     if (q.z < -HALF.z + 0.03) {
       vec4 cut = face(vec2(-q.x, q.y) * 1.08, int(tile(i).w));
@@ -158,7 +158,7 @@ vec3 shade(vec3 eye, vec3 way, vec2 hit) {
     }
   }
   vec3 c = albedo * (vec3(2.7, 1.75, 0.95) * max(dot(n, KEY), 0.0) * sun + vec3(0.2, 0.09, 0.1) * open * (0.7 + 0.3 * n.y));
-  // The moon behind draws a golden edge.
+  // The moon lights the edges from behind.
   c += vec3(1.3, 0.6, 0.16) * pow(1.0 - max(dot(n, -way), 0.0), 3.5) * open * (hit.y >= 1.0 ? 0.8 : 0.0);
   c += vec3(1.5, 1.1, 0.7) * pow(max(dot(reflect(way, n), KEY), 0.0), gloss) * shine * sun;
   return mix(c, vec3(0.06, 0.012, 0.012), 1.0 - exp(-pow(hit.x / 26.0, 3.0)));

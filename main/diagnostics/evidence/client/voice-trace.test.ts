@@ -6,7 +6,7 @@ import { createVoiceTrace } from './voice-trace'
 
 vi.mock('node:fs/promises', { spy: true })
 
-// On Windows each user has their own temporary folder, and files have no owner id.
+// On Windows no other user can write to the temporary folder, and a file's owner can't be checked.
 const isShared = process.platform !== 'win32'
 
 let folder: string

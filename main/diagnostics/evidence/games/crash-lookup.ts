@@ -30,7 +30,7 @@ async function searchReports({ name, from, to }: CrashSearch, home: string): Pro
   for (const file of await readdir(folder)) {
     const extension = /\.(ips|crash|hang)$/.exec(file)?.[1]
     if (!extension || !(file.startsWith(`${name}-`) || file.startsWith(`${name}_`))) continue
-    // The file may be gone by now, because the system moves old reports away.
+    // The system moves old reports away. A report that is gone by now is skipped.
     const writtenAt = await stat(path.join(folder, file)).then(
       ({ mtimeMs }) => mtimeMs,
       () => 0,

@@ -47,7 +47,7 @@ export interface ExitSources {
 
 const toMb = (kib: number) => Math.round(kib / 1024)
 
-/** Returns a function that finds out how a game ended. The system needs `crashDelayMs` to record a crash. */
+/** Returns a function that finds out how a game ended. It waits `crashDelayMs`, as the system records crashes late. */
 export function createExitCollector(sources: ExitSources, crashDelayMs: number, clock: Clock) {
   // A game can end with a dozen processes, and each lookup starts a program. The lookups therefore run one by one.
   const lookups = createOperationQueue()

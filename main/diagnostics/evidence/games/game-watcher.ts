@@ -98,7 +98,7 @@ export function createGameProcessWatcher({
     const answer = await deps
       .observe({ targets: targets.map(({ pid, name }) => ({ pid, name })) })
       .catch(() => null)
-    // A helper that can't be reached still watches its earlier targets.
+    // A helper that can't be reached may still watch its earlier targets, so the next scan must ask it again.
     if (!isRecord(answer) || answer.status === 'unavailable') isHelperWatching = true
     return answer
   }
@@ -124,7 +124,7 @@ export function createGameProcessWatcher({
 
   async function scan() {
     const scanned = { room, owner: deps.owner(), at: clock.wall(), began: clock.now() }
-    // An answer that arrives after a change of room or account is stale.
+    // Answers that arrive after a change of room or account are ignored.
     const isCurrent = () => room === scanned.room && deps.owner() === scanned.owner
     const targets = deps.targets()
     if (targets.size === 0 && tracked.size === 0)

@@ -50,7 +50,7 @@ export function gameProcessTargets(games: CatalogGame[], platform: NodeJS.Platfo
   const targets = new Map<string, string>()
   for (const { code, process_win: windows, process_mac: mac } of games) {
     const names: unknown = platform === 'win32' ? windows : platform === 'darwin' ? mac : []
-    // The catalog comes from the server, and only its most important fields have been checked before.
+    // The catalog comes from the server, and its program names haven't been checked before.
     for (const name of Array.isArray(names) ? names : [])
       if (name && isText(name)) targets.set(platform === 'win32' ? name.toLowerCase() : name, code)
   }

@@ -48,7 +48,7 @@ export function parseProcessList(stdout: string): Map<number, Row> {
     const pid = Number(id)
     const memory = Number(size) * 1024
     if (!Number.isSafeInteger(pid) || pid < 1 || !Number.isSafeInteger(memory)) continue
-    // A process without memory is a kernel thread, and the slashes in its name aren't those of a path.
+    // A kernel thread has no memory. The slashes in its name aren't those of a path, so the whole name is kept.
     const name = (memory > 0 ? path.posix.basename(command) : command).trim().slice(0, MAX_NAME)
     rows.set(pid, { pid, started: started.replace(/\s+/g, ' '), cpu: secondsOf(time), memory, name })
     if (rows.size === MAX_ROWS) break

@@ -174,7 +174,7 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
     }
     if (current || now < nextAttempt || now - ready.since < ready.delay) return
     nextAttempt = now + PAUSE_MS
-    // Only `deps.room` and `deps.report` can fail here, and no caller waits for them.
+    // Only `deps.room` and `deps.report` can fail here. Nobody waits for the observation, so the error is ignored.
     observe(target, key).catch(() => {})
   }
 

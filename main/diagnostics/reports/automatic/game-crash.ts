@@ -12,7 +12,7 @@ export function onGameCrashTrace(
   const hasEvidence = isRecord(data.crash_evidence) && data.crash_evidence.status === 'present'
   if (kind !== 'game.exited' || !(data.crash || hasEvidence)) return
   const now = roomOverlay.current()
-  // The user may be in another room by now, and its data would be misleading.
+  // The user may be in another room by now. Its data would be misleading, so it is left out.
   const state = now.roomId === roomId ? now : null
   const evidence = {
     ...data,

@@ -34,7 +34,7 @@ export async function applyAnswer(file: FeedbackSpoolFile, batch: FeedbackBatch,
     file.entries = file.entries.filter((entry) => !batch.entry_ids.includes(entry.id))
     delete file.batch
   }
-  // The platform has given up this id, and doesn't accept a report with it any more.
+  // The platform doesn't accept a report with this id any more, so the report gets a new id.
   if (status === 409 && Object(error).code === 'diagnostic_upload_expired')
     file.batch = await renewBatch(batch)
 }

@@ -16,7 +16,7 @@ export type SpoolAccess = ReturnType<typeof createSpoolAccess>
 export function createSpoolAccess({ scopeExists }: Pick<AccountStoreDeps, 'scopeExists'>) {
   const queue = createOperationQueue()
 
-  /** Lets `use` read and change a file. Never collect a report in it: that needs this file too, and would hang. */
+  /** Lets `use` read and change a file. `use` must not collect a report: this needs the file too, and would hang. */
   const open = <Result>(
     { directory, key }: AccountScope,
     use: (spool: OpenSpool) => Promise<Result> | Result,

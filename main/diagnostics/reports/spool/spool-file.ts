@@ -34,7 +34,7 @@ interface RatingEntry extends FrozenEntry {
 }
 interface SignalEntry extends FrozenEntry {
   rating?: undefined
-  /** `id` is the first id of the entry. Data that is added after the entry was sent comes with a new entry id. */
+  /** `id` stays the same. The entry itself gets a new id if data is added when it is already part of a report. */
   signal: { kind: SignalKind; id: string; room_id: string; data: Fields }
 }
 export type FeedbackEntry = RatingEntry | SignalEntry
