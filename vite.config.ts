@@ -33,7 +33,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome140',
     sourcemap: true,
-    // The media client is a single chunk of about this size. It is loaded only in a room.
+    // Prevents a warning about the media client, a single chunk of about this size. It is loaded only in a room.
     chunkSizeWarningLimit: 700,
     modulePreload: { polyfill: false },
     rolldownOptions: {

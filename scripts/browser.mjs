@@ -2,7 +2,7 @@ import { accessSync, constants, existsSync, realpathSync } from 'node:fs'
 import path from 'node:path'
 
 const KNOWN = [
-  // The binary itself comes before the wrapper script of the same package: a wrapper drops inherited pipes.
+  // This binary is tried before its wrapper script in `PATH`, which closes the pipes that control the browser.
   '/usr/lib/chromium/chromium',
   '/Applications/Chromium.app/Contents/MacOS/Chromium',
   '/Applications/Google Chrome.app/Contents/MacOS/Google Chrome',

@@ -7,7 +7,7 @@ import { root } from './root'
 function buildChanges() {
   if (isBuilt()) return
   const script = path.join(root, 'scripts/build.ts')
-  // In a process of its own: the test runner's environment would turn this into a development build.
+  // The build runs in a process of its own. In the test runner's environment, it would be a development build.
   const { status } = spawnSync(process.execPath, ['--import', 'tsx', script, '--changes'], {
     cwd: root,
     stdio: 'inherit',

@@ -84,7 +84,7 @@ function iconSet(name: string): IconSet {
 function glyph(set: IconSet, name: string) {
   const icon = set.icons[name] ?? set.icons[set.aliases?.[name]?.parent ?? '']
   if (!icon) throw new Error(`The icon set has no glyph "${name}"`)
-  // Two decimals look the same. They keep the page's first script small, which contains all icons.
+  // More than two decimals would look the same, but enlarge the page's first script, which contains all icons.
   const body = icon.body.replaceAll(/(\.\d\d)\d+/g, '$1')
   return { body, width: icon.width ?? set.width ?? 16, height: icon.height ?? set.height ?? 16 }
 }

@@ -23,7 +23,7 @@ function segment(value: unknown): string {
   return text
 }
 
-/** The options of a GET. The query cache calls a query with a context object that also matches this type. */
+/** The options of a GET. An operation recognises them by the key `signal`, which no query has. */
 interface CallOptions {
   signal?: AbortSignal
 }

@@ -128,7 +128,7 @@ export const captchaFetch =
           retryStatuses.includes((error as CaptchaFailure).status ?? 0)
         const pause = pauseBefore(retry, response)
         const inTime = pause <= MAX_PAUSE_MS && performance.now() + pause < deadline
-        // A solution can be redeemed only once, and the failed attempt may have done so. It is never sent again.
+        // A solution can be redeemed only once. The failed call may have redeemed it, so it isn't sent again.
         if (kind === 'redeem' || retry === RETRIES || !passing || !inTime) throw failure
         await wait(pause, caller)
       } finally {

@@ -29,7 +29,7 @@ const eventKeys = words(`
   srcElement
 `)
 
-/** Returns the members with these names, if they exist. A getter that throws costs only its own value. */
+/** Returns the properties in `keys` that exist. If a getter throws, a marker stands in place of its value. */
 function pick(source: object, keys: readonly string[]): Record<string, unknown> {
   const present = keys.filter((key) => key in source && !isCookieKey(key))
   return Object.fromEntries(
@@ -37,7 +37,7 @@ function pick(source: object, keys: readonly string[]): Record<string, unknown> 
   )
 }
 
-/** Returns one member of `source`, reduced to `keys`. If it can't be read, returns the marker from `attempt`. */
+/** Returns one property of `source`, reduced to `keys`. If it can't be read, returns the marker from `attempt`. */
 function narrow(source: object, key: string, keys: readonly string[]): Record<string, unknown> {
   const member = attempt(() => (source as Record<string, unknown>)[key])
   if (typeof member !== 'object' || member === null) return {}

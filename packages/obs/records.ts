@@ -19,7 +19,7 @@ export interface ExceptionRecord {
   raw_stack?: string
   /** Outermost caller first, the throwing frame last. */
   stacktrace?: { frames: StackFrame[] }
-  /** Only on the last record of a list. */
+  /** Only in the last record of a list, which describes the reported value itself. */
   mechanism?: ExceptionMechanism
 }
 

@@ -32,7 +32,7 @@ export function redactSecrets(text: string, knownSecrets: readonly string[] = []
   return result
 }
 
-/** Converts a report to JSON text. Removes cookies, and secrets from all texts and names of members. */
+/** Converts a report to JSON text without cookies and secrets. The names of properties may contain secrets, too. */
 export function writeRedacted(report: unknown, knownSecrets: readonly string[]): string {
   return JSON.stringify(report, (key, value: unknown) => {
     if (typeof value === 'string') {

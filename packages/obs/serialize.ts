@@ -1,6 +1,6 @@
 export type Json = null | boolean | number | string | Json[] | { [key: string]: Json }
 
-/** Whether a member may hold cookies, which no report may contain. `cookieEnabled` only says if they are allowed. */
+/** Whether a property may hold cookies, which no report may contain. `cookieEnabled` only says if they are allowed. */
 export const isCookieKey = (key: string) => /cookie/i.test(key) && key.toLowerCase() !== 'cookieenabled'
 
 export function textOf(value: unknown): string {

@@ -30,7 +30,7 @@ function parseChromeStackLine(text: string): StackFrame | null {
   if (!/eval at |safari-extension|safari-web-extension/.test(line)) {
     const call = line.slice(3)
     const open = call.endsWith(')') ? call.indexOf(' (') : -1
-    // "at async file:///…" has no function name. `chromeLine` would find one before the bracket of "(x86)".
+    // In "at async file:///C:/a (x86)/b.js:1:2", `chromeLine` would take "async file:///C:/a" for a function name.
     const location = position.exec(open < 0 ? call.replace(/^async /, '') : call.slice(open + 2, -1))
     if (location && !location[0].startsWith('address at ')) {
       return buildFrame(location[1], open < 0 ? '' : call.slice(0, open), location[2], location[3])

@@ -8,7 +8,7 @@ declare global {
   var richtext: { renderMarkdown: (text: string) => string }
 }
 
-// Every Windows has a browser. None is found only when the Windows build of Node.js runs on another system.
+// These tests need a browser. Windows always has one, but its Node.js may run on another system, where none is found.
 const lacksBrowser = process.platform === 'win32' && !findBrowser()
 
 let browser: Browser

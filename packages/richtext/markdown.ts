@@ -8,8 +8,8 @@ const parser = new Marked(limitedNesting, {
   breaks: true,
   async: false,
   walkTokens(token) {
-    // The source is already escaped. The parser would escape code and bare addresses again, and a command copied from a
-    // message would contain "&amp;&amp;".
+    // The source is already escaped. Without these two lines, the parser would escape code and bare addresses again,
+    // and a command copied from a message would contain "&amp;&amp;".
     if (token.type === 'code') token.escaped = true
     if (token.type === 'link') token.autolink = false
     // The parser adds cells to short rows, up to 160,000 in all. Only text is shown, so empty cells are removed.

@@ -89,7 +89,7 @@ export function startHeatmap(options: {
       if (next === url) return false
       reportDepth()
       url = next
-      // `reportDepth` keeps `pendingDepth` if that depth was already reported. It doesn't apply to the new page.
+      // `reportDepth` doesn't reset `pendingDepth` if that depth was already reported. On the new page, it starts at 0.
       pendingDepth = 0
       reportedDepth = 0
       return true

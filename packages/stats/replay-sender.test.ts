@@ -30,7 +30,7 @@ test('events wait for a flush, a hundredth event or a snapshot; timestamps only 
 
 test('no body is larger than the collector takes, and an event that is comes back whole', () => {
   const { sender, bodies, payloads } = setUp()
-  // Quotes grow when they are escaped again, Chinese text takes three bytes a character.
+  // Both texts become longer in a request: quotes are escaped again, and a Chinese character takes three bytes.
   const large = { type: 2, timestamp: 5, data: '"房间😀'.repeat(150_000) }
   for (let index = 0; index < 5; index++) sender.add({ type: 3, data: '房'.repeat(55_000) })
   sender.add(large, true)

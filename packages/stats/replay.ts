@@ -70,7 +70,7 @@ export async function startReplay(options: ReplayOptions) {
     // `true` means that the error is handled. Errors of the recorder must not appear as errors of the page.
     errorHandler: () => true,
   })
-  // If the first snapshot took longer than `maxDuration`, `end` was called before `stopRecording` was set.
+  // If the first snapshot took longer than `maxDuration`, `end` ran before `stopRecording` was set, without effect.
   if (ended) stopRecording?.()
 
   return {

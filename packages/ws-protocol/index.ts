@@ -100,7 +100,7 @@ interface PushFields {
   'push.ticket.edit': 'ticket_id'
   'push.ticket.updated': 'ticket_id'
 
-  // These pushes are for other clients of the platform.
+  // These pushes are for other clients of the platform. This client ignores them.
   'push.support.note': never
   'push.support.note.edit': never
   'push.support.note.delete': never

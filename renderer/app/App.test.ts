@@ -21,7 +21,7 @@ vi.mock('../voice', async (original) => ({
   useVoice: () => ({ phoneVoiceOpen: false }),
 }))
 vi.mock('./software-tour', () => ({ offerSoftwareTour: () => {} }))
-// These are loaded later, which on a busy machine could be after the last test.
+// `App` loads these components on demand. On a busy machine that could end after the last test, and fail the run.
 vi.mock('./shell/FrameNews.vue', () => ({ __esModule: true, default: { render: () => null } }))
 vi.mock('./shell/FrameBanners.vue', () => ({ __esModule: true, default: { render: () => null } }))
 vi.mock('./shell/MedalAwardNotice.vue', () => ({ __esModule: true, default: { render: () => null } }))

@@ -4,7 +4,7 @@ import { bridge } from '../core/bridge'
 import { turnToPage } from '../navigation'
 import { visitUnasked } from './unasked'
 
-/** Opens a page for which the user was in another program. It replaces what is open, even a chat over the page. */
+/** Opens the page with the result of what the user did in another program. It replaces what is open, even a chat. */
 function comeBack(router: Router, page: RouteLocationRaw): void {
   turnToPage()
   void router.push(page)

@@ -13,10 +13,10 @@ import { ensureSession, useSession } from '../core/session'
 import { abandonRoomEntry, gateRoomEntry } from '../rooms'
 import { useActiveRoom } from '../seat'
 
-/** Pages that a user with a seat in a room may open first. They show the result of a payment or a verification. */
+/** At the start, a user with a seat in a room is led to that room, unless one of these result pages is asked for. */
 const resultPages = ['payment-result', 'realname-result']
 
-/** How long a navigation waits for the list of events. During the first navigation, the user sees the start screen. */
+/** How long a navigation waits for the list of events. Must be short, because the first page can't open earlier. */
 const FEATURED_ANSWER_MS = 3000
 
 const coming = ref(false)
@@ -74,9 +74,9 @@ export function installGuards(router: Router): void {
     }
 
     if (to.name === 'room' && !(from.name === 'room' && from.params.id === to.params.id)) {
-      // A user who isn't let in stays on their page. At the start there is none yet, and the window would stay empty.
+      // A user who isn't let in stays on the present page. At the start there is no such page yet, so '/' opens.
       if (!(await enterRoom(to))) return from.matched.length === 0 && to === newest ? '/' : false
-      // The user has paid at the gate and has the seat, but the return from the checkout has replaced this navigation.
+      // The user has paid to get in. The payment's result page has replaced this navigation, so it starts again.
       if (newest.name === 'payment-result') void router.replace(to.fullPath)
     }
     if (to.name === 'events' && !(await hasFeaturedEvents())) return '/clubs'
@@ -84,19 +84,19 @@ export function installGuards(router: Router): void {
   }
 
   router.beforeEach(guard)
-  // The session may have ended while the guard waited or the view loaded.
+  // The session may have ended while the guard waited or the view loaded. The user must then sign in first.
   router.beforeResolve((to) => (to.meta.public || currentUser.value ? true : signInFor(to)))
   router.onError(() => (coming.value = false))
-  // Runs for stopped navigations too.
+  // `afterEach` runs after every navigation, even if it was stopped.
   router.afterEach((to, _from, failure) => {
     addBreadcrumb('navigation', to.path)
-    // No guard runs for a link to the current page. A user who presses such a link stays there, so a room is no longer
-    // entered. The join page is an exception, because it goes on to its room by itself.
+    // A link to the current page runs no guard. The user wants to stay on this page, so an entry into a room that is
+    // still under way is ended here. The join page is an exception, because it goes on to its room by itself.
     if (isNavigationFailure(failure, NavigationFailureType.duplicated)) {
       newest = to
       if (to.name !== 'join') abandonRoomEntry()
     }
-    // A navigation that was replaced by a newer one may end after it.
+    // A navigation that was replaced may end after the newer one, and must not change the title.
     if (to !== newest) return
     coming.value = false
     document.title = to.meta.title ? `${to.meta.title} · 沃斯拉` : '沃斯拉'

@@ -4,7 +4,7 @@ import { accountSignal, featureFlags, useAccount } from '../core/data'
 import { socketReady } from '../core/socket'
 import { gatheringMissed, toldGatherings } from './gathering-start'
 
-/** Older rooms are no news. The user would be told about them again at each start of the client. */
+/** The user isn't told about rooms older than this. Otherwise, each start of the client would announce them again. */
 const NEWS_MS = 3_600_000
 
 /** Tells the user about a room that waits for them as its host. They may have been offline when it opened. */

@@ -18,19 +18,19 @@ export function usePageScrolled(area: () => Element | null, chromeHeight: () => 
   const roomAbove = ref(0)
   async function makeRoom() {
     const [height, before] = [chromeHeight(), roomAbove.value]
-    // A notice in the chrome moves the pages down. The user could then press a button that has just come under the
-    // pointer. Between the rooms of a list, the pointer is on its way to the next button.
+    // Moving the page could put another button under the pointer just before the user presses. The page therefore isn't
+    // moved while the pointer is on a button or anywhere in the list of rooms.
     if (height === before || area()?.querySelector(':is(a, button, .room-grid):hover')) return
     roomAbove.value = height
     // The user may be reading in panes that are scrolled, so their content must stay where it is.
     const panes = [...(area()?.querySelectorAll(`.page, ${clubPanes}`) ?? [])].filter(isScrolled)
     const offsets = panes.map(({ scrollTop }) => scrollTop)
-    // The offsets were read before this: when a page gets shorter, the browser changes them if the page was at its end.
+    // The offsets must be read before this: if the page gets shorter, the browser may change them.
     await nextTick()
     panes.forEach((pane, index) => (pane.scrollTop = offsets[index]! + height - before))
   }
   watch(chromeHeight, makeRoom)
-  // `post`: on the previous page the pointer is still on the link that led here, so `makeRoom` would do nothing.
+  // `post` waits until the previous page is gone. Its link is still under the pointer, so `makeRoom` would do nothing.
   watch(() => route.path, makeRoom, { flush: 'post' })
 
   function onScroll(event: Event) {

@@ -68,7 +68,7 @@ export function usePageServices() {
     closeSocket()
     void leaveInBackground()
     if (route.meta.public) return
-    // With `account`, so that the sign-in leads only this user back here: the next one must not land in their room.
+    // `account`: the sign-in page leads only this user back here, because another user must not land in their room.
     void router.replace({ name: 'login', query: { redirect: route.fullPath, account } })
   }
 
@@ -79,7 +79,7 @@ export function usePageServices() {
     if (userId.value !== undefined) enter(userId.value)
     startUpdateChecks(() => userId.value)
     ofAccount.push(
-      // Watched only from here on. A restored session has just been entered above, and would count as two launches.
+      // If this watched while the session is restored, `enter` would run twice and report two launches.
       watch(userId, (id, before) => (id === undefined ? leave(before) : enter(id))),
       watch(currentUser, (user) => {
         if (user) updateSavedAccount(user).catch((error) => console.warn('[preferences] 账号未能保存', error))

@@ -10,7 +10,7 @@ import { isDialogOpen } from '../teaching'
 import { frameNotice } from '../ui'
 
 const RETRY_MS = 30_000
-/** When a room closes, its members' stays end, too. The server's times for the two may differ by this much. */
+/** If a stay ended less than this before its room closed, the closing ended it, not the user. */
 const SAME_MOMENT_MS = 5000
 
 const KICKED_TEXT = '你被移出房间'
@@ -42,8 +42,8 @@ async function reasonOnceKnown(roomId: number, end: AbortSignal): Promise<string
 }
 
 /**
- * Tells the user, on every page, when they have lost their seat in a room or their network there doesn't stop. Returns
- * a function that ends this.
+ * Tells the user, on every page, that they have lost their seat in a room, or that the room's network couldn't be
+ * stopped. Returns a function that ends this.
  */
 export function tellRoomNews(router: Router): () => void {
   const { activeRoom } = useActiveRoom()
@@ -88,7 +88,7 @@ export function tellRoomNews(router: Router): () => void {
     frameNotice.follow(
       () => {
         const roomId = unstoppedRoomId.value
-        // The room's own page shows this itself.
+        // The room's own page shows this failure itself.
         if (roomId === null || isOnPage(roomId)) return ''
         return '已退出房间，但本机组网未能停止，请重试退出或重启客户端'
       },

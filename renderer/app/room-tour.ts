@@ -11,7 +11,7 @@ export function leadTourBack(router: Router): () => void {
       if (active?.id !== roomOnboardingContext.value?.roomId) roomOnboardingContext.value = null
     }),
     watch(roomOnboardingOpen, (open) => {
-      // On a public page, such as sign-in, the tour has only ended because the user was led there.
+      // Public pages, such as sign-in, end the tour when they open. The user must stay there.
       if (open || !activeRoom.value || router.currentRoute.value.meta.public) return
       const page = router.resolve({ name: 'room', params: { id: activeRoom.value.id } })
       if (router.currentRoute.value.path !== page.path) void router.push(page)

@@ -16,7 +16,7 @@ export function keepRouteScroll(container: Readonly<ShallowRef<HTMLElement | nul
 
   function save(element: HTMLElement | null) {
     const page = pageIn(element)
-    // After a change of account, the page on screen may still belong to the previous account.
+    // After a change of account, the page may still be the previous user's. Its offset isn't kept for the new user.
     if (page && epoch === accountEpoch.value) workspace.scrollPositions[path] = page.scrollTop
   }
 

@@ -19,13 +19,13 @@ export function offerPage(router: Router, page: RouteLocationRaw, offer: string,
   if (isInSight(router, path)) return
 
   function propose(text: string) {
-    // An older notice with the same text may lead to another page.
+    // An older notice with the same text may lead to another page, so it is removed.
     const outdated = frameNotice.notices.value.find((notice) => notice.text === text)
     if (outdated) frameNotice.dismiss(outdated.id)
     frameNotice.show(text, { tone: 'info', stays: true, about: path, action: { label, run } })
   }
   async function run() {
-    // The dialog would be closed with its page, and the text written in it would be lost.
+    // Leaving the page would close its dialogs, and text written in them would be lost.
     const texts = [...document.querySelectorAll<HTMLTextAreaElement>('dialog textarea')]
     if (texts.some(({ value }) => value.trim())) return propose(`${offer}，请先完成正在填写的内容`)
     turnToPage()
@@ -49,7 +49,7 @@ export function visitUnasked(router: Router, page: RouteLocationRaw, offer: stri
   // A chat beside the page stays open with its text, so writing there doesn't count.
   const affected = isPageCovered() ? null : main
   const isBusy = isUserOccupied(affected) || (main && holdsWords(main))
-  // The sign-in page keeps what is filled in. It is only told which page comes next.
+  // Without a user, this is the sign-in page. It keeps its input, and only learns which page to open after the sign-in.
   if (isBusy && useSession().currentUser.value) return offerPage(router, page, offer, label)
   turnToPage()
   void router.push(page).catch(() => {})

@@ -20,7 +20,7 @@ export function loadCatalog(): () => void {
   let firstAnswerWanted = true
 
   function apply({ games, stickerPacks }: CatalogCache) {
-    // A first answer that arrives after an announcement is outdated.
+    // If a pushed catalog arrives before the answer to the first request, that answer is outdated.
     firstAnswerWanted = false
     store.games = games
     store.packs = stickerPacks
@@ -30,7 +30,7 @@ export function loadCatalog(): () => void {
   bridge()
     .catalog.get()
     .then((catalog) => firstAnswerWanted && apply(catalog))
-    // Until the next announcement, the functions below return their fallbacks.
+    // After a failure, the functions below return their fallbacks until a catalog is pushed.
     .catch(() => {})
 
   return () => {

@@ -2,7 +2,7 @@
 type Time = string | number | null | undefined
 
 function withFormat(options: Intl.DateTimeFormatOptions) {
-  // A formatter is reused, because creating one takes a hundred times longer. It keeps the time zone of its creation.
+  // Creating a formatter takes a hundred times longer than using it, so a new one is made only for a new time zone.
   let made: { formatter: Intl.DateTimeFormat; zoneOffset: number } | undefined
   return (time: Time): string => {
     const date = time ? new Date(time) : undefined

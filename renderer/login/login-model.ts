@@ -28,7 +28,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
    * the new account before it has finished, and the account chooser must not replace the form then.
    */
   const atForm = ref(false)
-  /** The token of the saved account that is being signed in. Its record is saved again, but the token stays. */
+  /** The token of the saved account that is being signed in. Its record is replaced meanwhile, but not its token. */
   const enteringToken = ref<string>()
   const offered = shallowRef<OAuthProvider[]>([])
   const selected = shallowRef<OAuthProvider>()
@@ -67,7 +67,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
         if (isRefusal(failure) && secondFactorCode.value === code) secondFactorCode.value = ''
         throw failure
       })
-      // The server accepts `challenge` only once, so it is dropped even if `enter` fails. Its form stays until then.
+      // `challenge` keeps the form open during `enter`. Then it is dropped, because the server accepts it only once.
       await enter().finally(dropChallenge)
     }, '验证失败，请重试')
     if (!entered && error.value.includes('超时')) dropChallenge()

@@ -11,7 +11,7 @@ type Reply = { status?: number; body?: unknown }
 const user = { id: 7, nickname: '小七', avatar_url: '' }
 const signedIn = { token: 'token-7', me: { user } }
 
-/** The server's answers, by method and path. From a list, each answer is given once, except the last, which stays. */
+/** The server's answers, by method and path. A list is answered in its order, then its last answer is repeated. */
 let answers: Record<string, Reply | Reply[]>
 let sent: { call: string; body: any }[]
 let prefs: { accounts: unknown[]; token: string | null }

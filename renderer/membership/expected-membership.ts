@@ -1,4 +1,4 @@
-// The page's frame imports arriving-membership.ts. If this were in there, all of it would be in the first script.
+// The page's frame imports arriving-membership.ts. If this code were there, all of it would be in the first script.
 import { watch } from 'vue'
 import { useAccount } from '../core/data'
 import { refreshMe } from '../core/session'
@@ -23,7 +23,7 @@ export function expectMembershipUntil(clubId: number, end: string): void {
 
 /** Loads the account again until it shows all new memberships, or until they have taken too long. */
 export function followArrivingMemberships(): void {
-  /** Forgets memberships that have arrived. A refund that takes the days back doesn't make them arrive again. */
+  /** Forgets arrived memberships. Otherwise, they would count as new again after a refund that takes the days back. */
   function forgetOthers() {
     const arriving = stillArriving()
     if (arriving.length < purchases.value.arriving.length) changePurchases({ arriving })

@@ -33,7 +33,7 @@ interface Purchases {
 }
 
 const KEY = 'purchases'
-/** After this time, an order isn't paid any more, and an earlier payment is no longer news. */
+/** After this time, nobody pays an order any more, and the user needn't be told of an earlier payment. */
 const KEPT_MS = 24 * 3_600_000
 
 const userId = () => useAccount().currentUser?.id

@@ -46,7 +46,7 @@ export const lostSeat = accountState<LostSeat | null>(() => null)
 
 export function noteLostSeat(loss: LostSeat): void {
   enteredRoomId.value = null
-  // If the user is leaving the room themselves, the push about it may arrive before the answer to their request.
+  // The user's own exit isn't a loss. A push about it may arrive before the answer to their request.
   if (!exitingRoom.value) lostSeat.value = loss
 }
 

@@ -11,13 +11,13 @@ async function takeOverNetwork(): Promise<void> {
   const run = renewals.begin()
   const { phase, roomId, forcedRelay } = await bridge().overlay.state()
   if (run.aborted || phase === 'off' || !roomId) return
-  // A lease with another relay setting would restart the network in the middle of a game.
+  // The new lease needs the same relay setting. Another one would restart the network in the middle of a game.
   roomNetChoice.value = { roomId, forceRelay: forcedRelay }
   noteSeatHere(Number(roomId))
   await restartRenewal(Number(roomId))
 }
 
-/** Notices a lost seat whose push was missed. A routine `/me` then removes the room without calling `revoked`. */
+/** Notices a lost seat whose push was missed. Only a routine `/me` then shows the loss: it no longer names the room. */
 function watchSilentLoss(): () => void {
   const account = useAccount()
   return watch(
@@ -28,11 +28,11 @@ function watchSilentLoss(): () => void {
     }),
     (now, { roomId, changes, epoch }) => {
       if (roomId === undefined || roomId === now.roomId) return
-      // The page itself has joined or left a room, or the account has changed.
+      // No seat was lost if the page itself has joined or left a room, or if the account has changed.
       if (changes !== now.changes || epoch !== now.epoch) return
       noteLostSeat({ roomId })
       void refreshRoomDetail(roomId)
-      // The server refuses the lease of a lost seat, and the refusal stops the network.
+      // This stops the network, because the server refuses a new lease for a lost seat.
       if (networkRoomId() === roomId) void restartRenewal(roomId)
     },
   )

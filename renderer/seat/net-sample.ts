@@ -51,7 +51,7 @@ export async function sendRoomNetSample(): Promise<void> {
 
 export function startNetSampleLoop(): () => void {
   const timer = setInterval(() => void sendRoomNetSample(), SAMPLE_MS)
-  // While the machine slept, the server may have ended the seat and the lease.
+  // While the machine slept, the server may have ended the seat and the lease, so both are checked immediately.
   const unsubscribe = bridge().app.onSystemResume(() => {
     void sendRoomNetSample()
     renewRoomLeaseNow()

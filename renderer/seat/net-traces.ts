@@ -27,7 +27,7 @@ function armFlush(delayMs: number): void {
 }
 
 export function enqueueNetTrace({ roomId, kind, at, data }: OverlayTrace): void {
-  // A sign-out stops the network. The traces of this arrive when there is no account left that could send them.
+  // A sign-out also stops the network. The traces of this stop are dropped, because no account is left to send them.
   if (!useAccount().currentUser) return
   waiting.set(roomId, [...(waiting.get(roomId) ?? []), { kind, at, data }].slice(-MOST_WAITING))
   armFlush(FLUSH_MS)

@@ -37,7 +37,7 @@ export const requestRoomLease = (roomId: number): Promise<RoomNetLease> =>
   getRoomLease(roomId, { forceRelay: effectiveForceRelay(roomId) })
 
 export function buildOverlayTarget(roomId: number, lease: RoomNetLease): OverlayTarget {
-  // Outside the diagnostics mode the user can neither see these two choices nor take them back.
+  // Outside the diagnostics mode, these two choices are ignored: the user could neither see nor change them.
   const transportProto = diagnosticsVisible.value ? networkTransportProto.value : 'auto'
   const customArgs = diagnosticsVisible.value ? networkCustomArgs.value?.trim() : ''
   return {

@@ -40,7 +40,7 @@ export function createOnboarding(owner: GuideOwner, storagePrefix: string): Onbo
         try {
           localStorage.setItem(storagePrefix + shownTo, completed ? 'completed' : 'seen')
         } catch {
-          // The tour is then offered again after the next start, but it must close now.
+          // If this can't be stored, the tour is offered again after the next start. It must still close now.
         }
       }
       shownTo = undefined
@@ -73,7 +73,7 @@ export function offerWhenQuiet(
       let timer = 0
       function countDown() {
         clearTimeout(timer)
-        // If a dialog is open now, the page changes when it closes, and the countdown starts again.
+        // If a dialog is open now, the tour waits: closing the dialog changes the page and restarts the countdown.
         const startIfFree = () => !isDialogOpen() && !isWriting() && offer.start(userId!)
         timer = window.setTimeout(startIfFree, offer.quietMs)
       }

@@ -36,7 +36,7 @@ export function startRoomOnboarding(userId: number | undefined): void {
   if (tour.start(userId)) roomOnboardingStep.value = 'welcome'
 }
 
-/** Opens the tour for a user who hasn't seen it, as soon as `mayStart` allows it. Ends with the calling view. */
+/** Opens the tour for a user who hasn't seen it, as soon as `mayStart` allows it. Ends with the caller's scope. */
 export function watchRoomOnboarding(userId: () => number | undefined, mayStart: () => boolean): void {
   offerWhenQuiet(tour, { userId, mayStart, quietMs: 0, start: startRoomOnboarding })
 }

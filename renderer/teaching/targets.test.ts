@@ -14,7 +14,7 @@ const show = (scope?: string) => {
     attachTo: document.body,
     global: scope ? { provide: { [teachingScopeKey as symbol]: { id: scope } } } : {},
   })
-  // The test page has no layout, so every box would be empty.
+  // The test page has no layout. Without a box, the element would count as hidden.
   wrapper.element.getClientRects = () => [{}] as unknown as DOMRectList
   return wrapper
 }

@@ -10,8 +10,8 @@ function register(element: HTMLElement, name: string | null | undefined) {
 }
 
 /**
- * Called while a view is set up: `const vTarget = vRoomTeaching()`, then `v-target="'mic-button'"` on the elements that
- * a tour points at. Live views mark nothing.
+ * Called in the setup of a view: `const vTarget = vRoomTeaching()`. The returned directive marks the elements at which
+ * a tour points: `v-target="'mic-button'"`. Outside a tour it does nothing.
  */
 export function vRoomTeaching(): ObjectDirective<HTMLElement, string | null | undefined> {
   const scope = useTeachingScope()

@@ -9,7 +9,7 @@ export function shownBox(element: Element): DOMRect {
     style = getComputedStyle(pane)
     if (pane === document.body || !CLIPS.test(style.overflowY)) continue
     const edge = pane.getBoundingClientRect()
-    // Pages scroll under the title bar, and `scroll-padding-top` holds its height.
+    // A scrolled page lies partly under the title bar. `scroll-padding-top` holds the height of that part.
     const covered = pane.scrollTop > 0 ? parseFloat(style.scrollPaddingTop) || 0 : 0
     left = Math.max(left, edge.left)
     top = Math.max(top, edge.top + covered)

@@ -260,7 +260,7 @@ test('an invitation goes to the friend who stays picked, and the dialog closes',
 
 test('a teammate’s volume opens where the coach leaves the focus, follows its slider and goes away', async () => {
   const { voice, peerId } = await show(views.RoomView)
-  // The coach takes the focus back from elements that are in no target, and the panel would then close.
+  // The focus must go into a target. The coach would take it back from other elements, which closes the panel.
   let allowed = false
   const coach = ({ target }: Event) =>
     (allowed = !!find('member-volume-panel')?.contains(target as HTMLElement))

@@ -13,7 +13,7 @@ const MENUS = '[role="menu"], [role="listbox"], [role="dialog"]'
 const isHandling = () =>
   document.querySelector(`${DIALOGS}, :active`) !== null || !!document.activeElement?.closest(MENUS)
 
-/** One signal for each thing that `useUnasked` shows at present. Its dialog may not be in the document yet. */
+/** One signal for each thing that `useUnasked` shows. It counts even before its dialog is in the document. */
 const letIn = new Set<AbortSignal>()
 
 const isEngaged = () => letIn.size > 0 || isTourOpen() || isHandling()
@@ -94,7 +94,7 @@ const findDialogs = () => [...document.querySelectorAll('dialog')]
 
 /**
  * Returns the text field in which the user is writing on the page, or null. Searches don't count: the page remembers
- * them. With `anywhere`, returns the text of any field, so that a text counts as new when the user goes on with it.
+ * them. With `anywhere`, any field counts, and its text is returned, so that `noteTask` notices further writing.
  */
 function findWriting(anywhere: boolean) {
   const part = anywhere ? document.body : document.querySelector('main')
@@ -113,7 +113,7 @@ const findTasks = (anywhere: boolean) =>
  * answer that opens a question, which would also interrupt writing in the chat.
  */
 export function noteTask(): (isWanted: () => boolean, anywhere?: boolean) => Promise<void> {
-  // These tasks don't count as new, because one of them may be waiting for the answer.
+  // The returned function doesn't wait for these tasks, because one of them may be waiting for the answer.
   const before = [...findDialogs(), findWriting(false), findWriting(true)]
   return async (isWanted, anywhere = false) => {
     // A dialog that has just been closed, such as a question about the answer, is only removed in the next tick.

@@ -7,7 +7,7 @@ interface Binding {
 
 const bindings = new WeakMap<HTMLElement, Binding>()
 
-/** Returns whether an event hit the backdrop. A modal dialog gets its backdrop's events, so its box decides. */
+/** Returns whether an event hit the backdrop. A dialog also gets its backdrop's events, so their position decides. */
 function isOutside(element: HTMLElement, event: MouseEvent) {
   if (event.target !== element) return false
   if (!(element instanceof HTMLDialogElement)) return true

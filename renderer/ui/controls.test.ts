@@ -59,7 +59,7 @@ test('a second try shows that it runs until the last one has ended', async () =>
   const button = mount(AppPlaceholder, { props: { kind: 'failed', onRetry } }).get('button')
   const busy = () => button.attributes('aria-busy')
   await button.trigger('click')
-  // The first try may hang on a dead connection.
+  // A second try must be possible, because the first one may hang on a dead connection.
   await button.trigger('click')
   ends[0]!()
   await flushPromises()

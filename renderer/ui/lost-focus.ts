@@ -9,7 +9,7 @@ export function returnLostFocus(): () => void {
     // If a dialog takes over the focus of a disabled control inside it, `last` stays that control.
     if (!isResting() || !(target as HTMLElement).contains(last)) last = target as HTMLElement
   }
-  // The user has moved the focus away, for example by a press on the page, so it must not be returned.
+  // If the control isn't disabled, the user has moved the focus away, and it must not be returned.
   const onBlur = () => isResting() || (last = null)
   const observer = new MutationObserver(() => {
     const now = document.activeElement

@@ -6,13 +6,13 @@ const release = ({ currentTarget }: Event) => (currentTarget as Element).removeA
  */
 export function keepFocusIn(region = document.querySelector<HTMLElement>('main')): void {
   const focused = document.activeElement
-  // A dialog that closes keeps the focus for a moment if it can't give it back.
+  // A closed dialog that can't return the focus keeps it for a moment. The focus then counts as lost, too.
   const isLost = focused === document.body || focused?.closest('dialog:not([open])')
   if (!region || !isLost) return
   if (!region.hasAttribute('tabindex')) {
     region.tabIndex = -1
-    // With a `tabindex`, the region would take the focus at each click on its text. Tab would then begin at the region's
-    // start instead of at the click, and keys wouldn't scroll what was clicked.
+    // The `tabindex` must be removed again, because each click on the region's text would otherwise focus the region.
+    // Tab would then begin at the region's start instead of at the click, and keys wouldn't scroll what was clicked.
     for (const end of ['blur', 'pointerdown'])
       region.addEventListener(end, release, { once: true, capture: true })
   }

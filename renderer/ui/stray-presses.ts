@@ -27,7 +27,7 @@ export function dropStrayClicks(): () => void {
   let pressedAt = 0
   function onPress(event: MouseEvent) {
     const control = controlOf(event)
-    // `click` would be too late: a menu closes before it, so an option never gets one.
+    // `first` is set at `mousedown`, because a menu closes before `click`, which its options therefore never get.
     if (event.type === 'mousedown') {
       // Clicks on a disabled control raise no `mousedown`, so `first` may be outdated. No double click takes this long.
       const isLate = event.timeStamp - pressedAt > 1000

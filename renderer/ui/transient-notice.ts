@@ -41,7 +41,7 @@ export interface NoticeSlot {
   show: (text: string, options?: NoticeOptions) => void
   /** Called before an action: removes the last failure's notice. Returns a function that shows the next failure. */
   attempt: (otherwise: string, action?: NoticeAction) => (failure: unknown) => void
-  /** Shows the bad news that `text` returns, for as long as it returns any. */
+  /** Shows the failure that `text` returns, and removes it as soon as `text` returns ''. */
   follow: (text: () => string, action?: NoticeAction) => void
   /** Removes the notice about this subject, because it is no longer true. */
   withdraw: (about: string | symbol) => void

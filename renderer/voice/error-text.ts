@@ -32,6 +32,6 @@ export function voiceErrorText(error: unknown): string {
   if (/publication|publishing|publish track when/i.test(message)) return NOT_PUBLISHED_TEXT
   // "网络连接失败" is how our own requests report that a server can't be reached.
   if (/connect|failed to fetch|^网络连接失败/i.test(message)) return '无法连接语音服务，请稍后重试'
-  // All other messages from the browser and the media client are in English.
+  // All other messages from the browser and the media client are in English, so the user doesn't see them.
   return /\p{Script=Han}/u.test(message) ? message : '语音操作失败'
 }

@@ -18,7 +18,7 @@ export function outliveDevice(context: AudioContext, isNeeded = () => true): voi
       const failuresBefore = failures
       await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
       if (context.state === 'closed') break
-      // The context may have run for a part of the pause and then failed again.
+      // If the context ran for a part of the pause and then failed again, it needs another restart.
       if (context.currentTime > before && failures === failuresBefore) break
       // A failed start blocks all later ones until `suspend` cancels it. This is needed even if nobody is speaking now.
       context

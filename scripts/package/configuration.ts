@@ -42,7 +42,7 @@ export const packageConfiguration = (
   publish: {
     provider: 'generic',
     url: `${site.apiOrigin}/api/v1/public/client/feed/public/`,
-    // Otherwise "1.1.0-beta.1" would be announced in `beta.yml`, which no client reads: the channel is part of `url`.
+    // By default, "1.1.0-beta.1" would be announced in `beta.yml`. No client reads it: `url` names their channel.
     channel: 'latest',
   },
   protocols: { name: brand.name, schemes: ['vostrala'] },
@@ -81,7 +81,7 @@ export const packageConfiguration = (
     target: ['dmg', 'zip'].map((target) => ({ target, arch: ['x64', 'arm64'] })),
     artifactName: 'vostrala-${version}-${arch}.${ext}',
     category: 'public.app-category.social-networking',
-    // Without this line, the identifier would be the label of the launch daemon.
+    // The default is the launch daemon's own identifier. macOS would then take the shell's program for the daemon.
     helperBundleId: `${APP_ID}.shell`,
     entitlements: path.join(root, 'build/entitlements.mac.plist'),
     entitlementsInherit: path.join(root, 'build/entitlements.mac.plist'),

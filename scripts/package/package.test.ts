@@ -53,7 +53,7 @@ test('an installed client finds what its setup made', async () => {
   expect(mac!.helperBundleId).not.toBe(daemonIdentity(APP_ID).label)
 
   const setup = await readSetup()
-  // The setup ends every program whose path begins with the path of this folder.
+  // The setup ends every program whose path begins with the path of this folder. It must not end the helper.
   const folder = /define APP_FILENAME "(.+)"/.exec(setup)![1]!.toLowerCase()
   for (const { systemFolder } of [mainEdition, secondEdition])
     expect(systemFolder.toLowerCase().startsWith(folder)).toBe(false)

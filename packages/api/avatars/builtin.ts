@@ -5,7 +5,7 @@ interface BuiltinAvatar extends AvatarEntry {
   localUrl: string
 }
 
-/** The preset avatars that the picker offers. In avatar-source.ts, they would enlarge the page's first script. */
+/** The picker's preset avatars. They aren't in avatar-source.ts, which is part of the page's first script. */
 export const builtinAvatars: readonly BuiltinAvatar[] = avatarCatalogue
   .map((entry) => ({ ...entry, localUrl: localAvatarUrl(entry.slug) }))
   .filter(({ localUrl }) => localUrl)

@@ -153,7 +153,7 @@ export interface ConversationListResult {
   items: Conversation[]
   /** Sent as `since` in the next request, to get only the changes. */
   cursor: string
-  /** Every service conversation that the user still has. */
+  /** The service conversations that the user may still see. The client removes the others from its list. */
   service_conversation_ids?: number[]
 }
 

@@ -1,7 +1,7 @@
-/** One way to reach the room's network, tried in the ladder's order. */
+/** One way to reach the room's network. The client tries the rungs of the ladder one after another. */
 export interface LadderRung {
   name: string
-  /** Connector addresses; an empty list means that the rung needs none. */
+  /** The addresses to which the network's core process connects. Empty if the rung needs none. */
   peers: string[]
   timeout_ms?: number
   /** `force` marks a rung that only uses relays. */
@@ -14,7 +14,7 @@ export interface LadderRung {
 export interface RoomNetLease {
   provider: string
   epoch: number
-  /** Settings for the core, passed on unchanged. The client only reads `network_secret`, to keep it out of reports. */
+  /** Settings for the network's core process. The client only reads `network_secret`, to keep it out of reports. */
   config: Record<string, unknown>
   transport: {
     ladder: LadderRung[]
@@ -75,14 +75,14 @@ export interface NetQualityReport {
   anchor: unknown
   node: unknown
   listening: boolean
-  /** How this client reaches the chosen anchor. Empty without an anchor. */
+  /** How this client reaches the anchor, the player to whom it measures the connection. Empty without an anchor. */
   path: 'p2p' | 'relay' | ''
   /** Nickname, latency, loss and link of each player. */
   peers: [string, number | null, number | null, string][]
   evidence?: Record<string, unknown>
 }
 
-/** The server's judgement of one member's link. */
+/** The server's rating of one member's connection. */
 export interface NetQualityRow {
   user_id: number
   rtt_ms?: number | null
@@ -92,7 +92,7 @@ export interface NetQualityRow {
   grade?: number
   measuring?: boolean
   node_grade?: number
-  /** `node` if the row describes the host's link to the server. */
+  /** `node` if the row describes the host's connection to the server. */
   target?: string
   cause?: string
   limited_by?: string[]

@@ -41,7 +41,7 @@ export function dismissEventReminder(): void {
   clearTimeout(expiry)
   reminder.value = null
 }
-// The next account is not registered for this match.
+// The next user isn't registered for this match, and must not see the reminder.
 onAccountReset(dismissEventReminder)
 
 interface MedalAward {

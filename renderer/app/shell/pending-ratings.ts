@@ -7,7 +7,7 @@ import { useSession } from '../../core/session'
 import { currentJoinAttempt, exitingRoom, flushNetTrace, useActiveRoom } from '../../seat'
 import { loadRatingSkips, mergeRatingSkips, promptableRatings, saveRatingSkips } from './rating-skips'
 
-/** Chooses the stay in a room that the user is asked to rate: all recent ones after a start, then each when it ends. */
+/** Chooses which stays in rooms the user is asked to rate: after a start the recent ones, later each one as it ends. */
 export function usePendingRatings() {
   const route = useRoute()
   const { currentUser } = useSession()

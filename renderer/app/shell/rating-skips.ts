@@ -21,7 +21,7 @@ export function saveRatingSkips(userId: number, skips: RatingSkips): void {
   try {
     localStorage.setItem(keyOf(userId), JSON.stringify(skips))
   } catch {
-    // The user is then asked again.
+    // If this can't be stored, the user is only asked again.
   }
 }
 

@@ -9,7 +9,7 @@ declare global {
   var notes: { renderReleaseNotes: (markdown: string) => string }
 }
 
-// Every Windows has a browser. None is found only when the Windows build of Node.js runs on another system.
+// True if the Windows build of Node.js runs on another system, where it finds no browser. Every Windows has one.
 const lacksBrowser = process.platform === 'win32' && !findBrowser()
 
 let browser: Browser

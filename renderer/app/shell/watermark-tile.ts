@@ -37,7 +37,7 @@ export function renderWatermarkTile(
     pixelRatio,
   )
 
-  // A new size clears the canvas and resets the pen.
+  // Setting the size resets the pen, so its other settings come after this.
   canvas.width = pixelWidth
   canvas.height = pixelHeight
   Object.assign(pen, {

@@ -48,7 +48,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     staleTime: Infinity,
     refetchOnReconnect: false,
   })
-  // `useInviteRoomDetail` only starts once the code has led to a room. A failed look-up of the code is repeated here.
+  // Repeats a failed look-up of the code. `useInviteRoomDetail` can't do this: it only starts once the room is known.
   watch(
     () => seen.value && !resolved.isRetrying.value && isRetryableError(resolved.error.value),
     (unanswered, _before, onCleanup) => {
@@ -84,7 +84,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     else if (canEnterRoom(target.id)) {
       const isOutside = !activeRoom.value && !currentJoinAttempt.value
       const isOnPage = router.currentRoute.value.path === `/room/${target.id}`
-      // After a kick, the user may still be on the room's page, and the router ignores a push to the current page.
+      // The room's page may still be open after a kick. A push to it would do nothing, so the lobby comes first.
       if (isOutside && isOnPage && (await router.replace('/lobby'))) return
       visit(roomRoute(target))
     } else switching.value = target

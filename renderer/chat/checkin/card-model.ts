@@ -47,7 +47,7 @@ function useCurrentStanding(clubId: () => number, enabled: () => boolean) {
 
   // Timers don't run while the machine sleeps, so the card is also refreshed when the user comes back to it.
   const refreshIfSeen = () => void (document.hidden || refresh())
-  // `document.hidden` stays false while the window is hidden in the tray, but `windowVisible` is right then, too.
+  // While the window is hidden in the tray, `document.hidden` stays false. Only `windowVisible` tells of its return.
   watch(windowVisible, (shown) => shown && refresh())
   onMounted(() => {
     arm()

@@ -24,7 +24,7 @@ function spansAround(spans: MentionSpan[], start: number, end: number, inserted:
   })
 }
 
-/** Returns the "@" before the caret and the text after it. Null if this text has a blank or the "@" is a mention's. */
+/** Returns the "@" before the caret and the text after it. Null if this text has a blank or the "@" is in a mention. */
 export function findMentionQuery(
   { text, spans }: DraftView,
   caret: number,

@@ -92,7 +92,7 @@ export function useDraft({ props, me }: PanelSubject) {
     void replaceDraft(`${draft.value}${separator}<@${userId}> `)
   }
 
-  // Home, End and the arrow keys move the caret without an edit. With the old query, a pick would replace other words.
+  // Home, End and arrows move the caret without an edit. With the old query, a picked name would replace other words.
   watch(
     () => mentionQuery.value !== null,
     (asking, _before, onCleanup) => {
@@ -103,7 +103,7 @@ export function useDraft({ props, me }: PanelSubject) {
     },
     { flush: 'sync' },
   )
-  // If the text box is removed or gets another draft during a composition, there is no `compositionend` event.
+  // `compositionend` isn't sent if the text box is removed or gets another draft, so `composing` is reset here.
   watch([() => props.conversationId, me, composerInput], () => {
     mentionQuery.value = null
     composing.value = false

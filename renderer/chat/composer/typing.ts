@@ -29,7 +29,7 @@ export function useTyping({ props, chat, me, conversation }: PanelSubject) {
     { immediate: true },
   )
 
-  // The directory may not know a member who hasn't written here yet.
+  // The directory may not know a member who hasn't written here yet, so the names are requested.
   watch(
     () => (isService.value ? [] : chat.typingUsers(props.conversationId)),
     (ids) => lookupPeople(ids),

@@ -73,7 +73,7 @@ export const conversationSummary = (conversation: Conversation): string =>
     sender_is_steward: conversation.last_sender_is_steward,
   })
 
-// `last_activity_at` is null if nothing but check-ins was written. Only if it is undefined, `last_message_at` counts.
+// `last_activity_at` is null if there are only check-ins. Only rows without this field use `last_message_at`.
 const activityOf = ({ last_activity_at, last_message_at }: Conversation) =>
   timeOf(last_activity_at === undefined ? last_message_at : last_activity_at)
 

@@ -100,14 +100,14 @@ export function useHistory(subject: PanelSubject) {
   )
 
   watch([list, () => props.conversationId], ([, id], [, idBefore]) =>
-    // Another conversation opens at its end too, even if only its cached messages are there yet.
+    // A newly selected conversation opens at its end, even if only its cached messages are there yet.
     id === idBefore ? position.keepPosition() : position.scrollToBottom(),
   )
   watch(
     () => chat.stewardToolSteps(props.conversationId),
     (steps) => steps.length > 0 && position.keepPosition(),
   )
-  // The missing messages may also arrive with the next message or through a resync.
+  // The missing messages may also arrive with a push or a resync. Then they are no longer reported as missing.
   watch(
     () => chat.localMax(props.conversationId),
     () => {

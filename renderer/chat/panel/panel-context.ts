@@ -30,7 +30,7 @@ function createPanel(props: ChatPanelProps) {
     isService,
     clubId: computed(() => Number(conversation.value?.club_id) || 0),
     stewardName: computed(() => `${clubName.value ?? ''}管家`),
-    /** Needed for clubs that the directory doesn't know: it only learns them from pages about clubs. */
+    /** The club's name and picture. The directory may lack them: it only learns of clubs from pages about clubs. */
     clubLook: computed(() => ({ name: clubName.value, avatar_url: clubPicture.value })),
     /** Whether the user is the member whom this service conversation is for. */
     isServed: computed(() => conversation.value?.service_member_user_id === model.me),

@@ -90,7 +90,7 @@ test('a button that the reader points at stays in place, as does the next one on
   await open(50)
   const aimed = stream().appendChild(document.createElement('button'))
   aimed.className = 'app-button'
-  // This page has no pointer.
+  // The test environment has no pointer, so `:hover` would never match.
   vi.spyOn(aimed, 'matches').mockReturnValue(true)
   aimed.dispatchEvent(new Event('pointermove', { bubbles: true }))
   await receive(message(51))

@@ -44,7 +44,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   /** True from reaching the end until scrolling up. The distance can't tell this: a late picture increases it too. */
   let following = true
   let anchor: { row: HTMLElement; offset: number } | undefined
-  /** A selection often stays after its use, so it only counts until it is copied or the reader does something else. */
+  /** True from selecting text until copying it or acting elsewhere. The selection itself often stays for longer. */
   let selecting = false
   /**
    * The button that the reader has moved the pointer to. The stream holds still while the pointer is there: a new
@@ -67,7 +67,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     if (shift === 0) return
     anchor.offset += shift
     element.scrollTop = top + shift
-    // The reader hasn't scrolled. If this counted as scrolling down, "回到最新" would appear with every older page.
+    // The reader hasn't caused this movement. If it counted as scrolling, "回到最新" would appear with every older page.
     lastTop += element.scrollTop - top
   }
 
@@ -87,10 +87,10 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   const scrollToBottom = () => nextTick(toBottom)
 
   function trackScroll(element: HTMLElement) {
-    // If a row shrinks and grows within one frame, the browser reduces `scrollTop`, which looks as if the reader had
-    // scrolled. While new messages are held back the end has changed too, but then the reader really scrolls.
+    // If a row shrinks and grows within one frame, the browser reduces `scrollTop` as if the reader had scrolled up.
+    // The changed end of the stream shows this, unless "回到最新" is offered: then new messages have changed the end.
     if (endOf(element) !== lastEnd && !showJumpToLatest.value && follows(element)) return toBottom()
-    // In each frame, scroll events are sent before the `ResizeObserver` below is called.
+    // Rows may have changed their height just now: the `ResizeObserver` below is only called after the scroll events.
     if (!following) holdAnchor(element)
     noteAnchor(element)
     const top = Math.max(0, element.scrollTop)
@@ -124,7 +124,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     holdAnchor(element, top)
   }
 
-  // Pictures, cards and fonts load after their rows, and the composer takes space as it grows.
+  // Keeps the position when pictures, cards or fonts load after their rows, or when the composer grows.
   watch(
     scroller,
     (element, _before, onCleanup) => {
@@ -152,7 +152,7 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       const onMove = ({ target }: Event) => {
         aimed = (target as Element).closest('.app-button')
         clearTimeout(rest)
-        // The pointer may be on its way to the next button, which must not move either.
+        // New messages wait for a second: the pointer may be on its way to another button, which must not move either.
         if (showJumpToLatest.value) rest = setTimeout(catchUp, 1000)
       }
       element.addEventListener('pointermove', onMove, { signal })

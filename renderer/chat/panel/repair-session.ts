@@ -47,7 +47,7 @@ export function useRepairSession(isOwner: () => boolean, conversationId: () => n
     busy.value = true
     try {
       await bridge().stewardRepair.permission(false)
-      // The answer to an earlier `read` would bring the banner back.
+      // An earlier `read` may still be running, and its answer would bring the banner back.
       reads.end()
       detail.value &&= { ...detail.value, fullAccess: false }
     } catch {

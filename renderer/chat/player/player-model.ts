@@ -116,7 +116,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     const { userId } = props
     await alone(async () => {
       await (blocked ? api.blockUser({ userId }) : api.unblockUser(userId))
-      // This must stay inside `alone`, which may return normally although the action has failed.
+      // `alone` also returns normally if the action fails after a change of the player, so this must stay inside it.
       changeResource('player-card', [userId], (card) => ({ ...card, blocked }))
     })
   }

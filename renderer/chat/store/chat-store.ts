@@ -51,7 +51,7 @@ export function createChatStore(
     state.track(id, 'touched', 'registered')
     if (id === state.lastRegistered || isServiceKind(state.rowOf(id)?.kind)) state.pendingReads.delete(id)
     if (id === state.lastRegistered) state.lastRegistered = undefined
-    // A conversation that was hidden on another device may still be on screen here, with a message being sent.
+    // A conversation in use keeps its messages: it may be on screen here although another device has hidden it.
     if (!isInUse(id)) lists.forget(id)
     state.commit(state.conversations.value.filter((row) => row.id !== id))
   }

@@ -99,7 +99,7 @@ function startRun(seed: number) {
     [2, () => void chat.loadHistory(1).catch(() => {})],
     [2, () => void chat.loadOlder(1).catch(() => {})],
     [2, () => void chat.loadNewer(1).catch(() => {})],
-    // The message about a claimed reward. The server has written it at another request, whose answer contains it.
+    // A reward is claimed: the server writes a message about it, which arrives with the answer to the claim.
     [0.5, () => chat.merge(1, [store.write({ created_at: new Date().toISOString() })])],
     [
       1,

@@ -146,7 +146,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     const near = incoming.filter(({ seq }) => !isAbove(id, seq))
     const kept = listOf(id).filter((held) => isConfirmed(held) || !settled.includes(held.client_msg_id))
     lists.merge(id, near, kept)
-    // The list ended in the past when the user sent a message. Now it must lead to the newest messages again.
+    // If the list ended in the past, it now ends with the user's new message, and `catchUp` fills the gap before it.
     if (localMax(id) > end) newerPending.delete(id)
     return catchUp(id)
   }

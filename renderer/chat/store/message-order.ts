@@ -41,7 +41,7 @@ export function upsertMessages(
   return merged
 }
 
-/** The server dates a message when it arrives there. Without a new date, waiting messages would move above it. */
+/** Keeps a waiting message below the user's sent messages, to which the server may have given later dates. */
 function afterOwnMessages(local: ChatMessage, confirmed: readonly ChatMessage[]): ChatMessage {
   if (local.status !== 'pending') return local
   const own = confirmed.findLast(({ sender_user_id }) => sender_user_id === local.sender_user_id)

@@ -16,7 +16,7 @@ export function createReading(state: ChatState, unread: Unread, loads: ListLoads
     state.track(id, id === state.lastRegistered ? 'touched' : 'advanced')
     const row = rowOf(id)
     if (!row || seq <= row.last_read_seq) return
-    // If some of the read messages aren't in memory, it isn't known how many of them had counted as unread.
+    // If some of the read messages aren't in memory, the new number of unread messages is only a guess.
     const guessed =
       seq < row.last_seq && row.unread > 0 && unread.passedBy(row, seq).length < seq - row.last_read_seq
     Object.assign(row, unread.readUpTo(row, seq))

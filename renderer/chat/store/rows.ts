@@ -33,7 +33,7 @@ export function createRows(
   /** The conversation with the latest new message. `silent`: the message was a check-in. */
   const lastBumped = shallowRef<{ id: number; kind: 'new' | 'silent'; token: number } | null>(null)
   let bumps = 0
-  /** The missing conversations that were requested while the list is being loaded to find others. Otherwise null. */
+  /** While `seekInList` loads the list: the conversations found missing since it began. Otherwise null. */
   let soughtSince: Set<number> | null = null
   state.onReset(() => {
     lastBumped.value = null
@@ -42,7 +42,7 @@ export function createRows(
 
   /** Adds a conversation that was just opened. A list that is being loaded may lack it and must not remove it. */
   function putConversation(conversation: Conversation) {
-    // The row of a conversation just opened may lack its settings. With `touched`, the list's answer couldn't add them.
+    // This row may lack its settings. `touched` would keep it as it is, and a list being loaded couldn't add them.
     state.track(conversation.id, 'advanced')
     state.put(conversation)
   }
@@ -110,7 +110,7 @@ export function createRows(
     state.commit()
 
     if (ahead > 0 && live) lastBumped.value = { id, kind: checkin ? 'silent' : 'new', token: ++bumps }
-    // Only the server knows which of the messages in between count as unread.
+    // If messages have been skipped, only the server knows which of them count as unread, so the row is loaded again.
     if (service && ahead > 0 && (ahead > 1 || loads.isRefreshing(id))) void loads.refresh(id)
   }
 

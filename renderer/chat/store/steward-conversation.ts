@@ -29,7 +29,7 @@ export async function openStewardConversation(
     if (!fetched) {
       await chat.waitForHydration()
       if (!isCurrent()) return
-      // Only staff may read the inbox. The user's own conversations are all in the list.
+      // The user's own conversation is loaded with the list, because only staff may read the inbox.
       if (!listed() && own) {
         await chat.loadConversations()
         if (!isCurrent()) return

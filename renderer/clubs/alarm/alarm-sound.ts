@@ -3,7 +3,7 @@ import fiveMinutes from './warning_5_vip.mp3?no-inline'
 import tenMinutes from './warning_10_vip.mp3?no-inline'
 import ended from './warning_end_vip.mp3?no-inline'
 
-// The bundler leaves these as files: the page's security policy refuses audio that is embedded in a script.
+// `?no-inline` keeps these as files, because the page's security policy refuses audio that is embedded in a script.
 const files: Record<WarningSound, string> = {
   warning_10_vip: tenMinutes,
   warning_5_vip: fiveMinutes,

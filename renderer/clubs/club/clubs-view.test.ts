@@ -136,7 +136,7 @@ test('a vertical wheel turns the slides, and scrolls the page past the last one'
     ;(listeners as Record<string, (event: object) => void>).wheel!(event)
     return [at()[0], event.defaultPrevented]
   }
-  // This event can't be cancelled: the page was already scrolling when the slides came under the pointer.
+  // An event that can't be cancelled scrolls the page in any case, so it must not also turn the slides.
   expect(await turnsAtWheel(0, 100, false)).toEqual([0, false])
   expect(await turnsAtWheel(0, 100)).toEqual([1, true])
   expect(await turnsAtWheel(0, 100)).toEqual([1, false])

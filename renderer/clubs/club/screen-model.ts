@@ -38,7 +38,7 @@ function createScreen(notice: NoticeSlot) {
   const dissolving = shallowRef<ClubGathering | null>(null)
   watch(
     () => club.clubGatherings,
-    // The gathering may start or be cancelled while the user is still being asked.
+    // Closes the question if the gathering starts or is cancelled meanwhile.
     (listed) => {
       if (!listed?.some(({ id }) => id === dissolving.value?.id)) dissolving.value = null
     },
@@ -48,7 +48,7 @@ function createScreen(notice: NoticeSlot) {
     () => club.features?.club_referrals,
     () => (invitingClub.value = 0),
   )
-  // A link from outside the client can switch the club while a dialog is open.
+  // A link from outside the client can switch the club while a dialog is open. The dialog must then close.
   watch(
     () => club.clubId,
     () => {

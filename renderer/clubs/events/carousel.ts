@@ -56,7 +56,7 @@ export function useEventCarousel(
   )
 
   watch(
-    // A getter, because Vue runs the callback for a watched shallow ref at every new list: the event would slide again.
+    // A getter: with `eventDetail` itself, Vue would run the callback at every reload, and the event would slide again.
     [() => events.value[index.value]?.id, () => eventDetail.value],
     ([id, element], _before, onCleanup) => {
       if (!id || !element || prefersStill()) return

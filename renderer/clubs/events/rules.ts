@@ -38,7 +38,7 @@ export function eventStatusText(event: EventTimes, now = Date.now()): string {
   return running ? '进行中' : enrollPhaseText[phase]
 }
 
-/** The status on the events page. Shortly before the start, it says so instead of whether users can sign up. */
+/** The status on the events page: "即将开始" shortly before the start, otherwise the same as `eventStatusText`. */
 export function featuredStatusText(event: EventTimes, now = Date.now()): string {
   const wait = msOf(event.starts_at) - now
   const soon = wait > 0 && wait <= SOON_MS && eventPhase(event, now) !== 'ended'

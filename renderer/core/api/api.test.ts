@@ -134,7 +134,7 @@ test('a change refetches what it made stale; a failed one nothing', async () => 
   const query = vi.fn(async () => 1)
   const cache = queryCache()
   await cache.fetch(cache.ensure({ key: accountKey('clubs', ['a']), query, enabled: true }))
-  // A view that doesn't know its club yet leaves such an entry behind. It must not be fetched.
+  // A view that doesn't know its club yet creates an entry for the id 0. This entry must not be fetched.
   cache.ensure({ key: accountKey('clubs', [0]), query, enabled: true })
   const change = defineMutation({
     send: async (works: boolean) => (works ? 'done' : Promise.reject(new Error('no'))),

@@ -24,7 +24,7 @@ export const getCloudHostCatalog = async (roomId: number): Promise<CloudHostCata
   withLists(await roomApi.playerRoomCloudHostCatalog({ room_id: String(roomId) }), 'groups')
 export const listCloudHosts = async (roomId?: number): Promise<CloudHostList> =>
   withLists(await roomApi.playerRoomListCloudHosts({ room_id: roomId?.toString() }), 'items')
-/** `_known` holds the ids of the hosts so far. A new id shows after a lost answer that the host is already rented. */
+/** `_known` holds the ids of the hosts so far. After a lost answer, the new host is the one that isn't among them. */
 export const createCloudHost = defineMutation({
   send: (body: CloudHostCreateRequest, _known: readonly number[]) => roomApi.playerRoomCreateCloudHost(body),
   invalidates: ['cloud-hosts'],

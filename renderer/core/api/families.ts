@@ -36,5 +36,5 @@ export const securityApi = createVerificationApi(typedRequest)
 /** Only for the verification dialog: a refusal must not open the dialog again, which would then wait for itself. */
 export const verificationApi = createVerificationApi((call) => typedRequest({ ...call, stepUp: false }))
 
-// In `index.ts`, this wouldn't run for code that imports a single endpoint file, and people would have no names.
+// Code that imports a single endpoint file doesn't run `index.ts`. With this call there, people would have no names.
 registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))

@@ -27,7 +27,7 @@ export async function uploadMessageImage(
       .upload<MessageImageUpload>(`/conversations/${conversationId}/images`, form)
       .catch((error: unknown) => {
         if (lostOnce || !isOutcomeUnknown(error)) throw error
-        // The server may still be processing the picture.
+        // The server may still be processing the picture, so the next post asks for its state.
         lostOnce = true
         return { status: 'processing' } as MessageImageUpload
       })

@@ -45,7 +45,7 @@ interface Mutation<Args extends unknown[], Result> {
   after?: (result: Result, ...args: Args) => unknown
 }
 
-/** The result of `effect` for a change without an answer. */
+/** Returns the result of `effect` for a change that has no return value. */
 export const happened = (found: boolean): { answer: void } | null => (found ? { answer: undefined } : null)
 
 /**

@@ -34,7 +34,7 @@ export const playerReferralBind = defineMutation({
     const { referral } = await getReferralStatus()
     return referral && { answer: { referral } }
   },
-  // With the code, the user gets a membership.
+  // The friend's code gives the user a membership, so `/me` is loaded again.
   after: () => refreshMeAfterPurchase(),
 })
 

@@ -6,7 +6,7 @@ import { useFeedback } from './feedback-store'
 import { isGone } from './retry-rules'
 import { isOnScreen, isWanted } from './wanted'
 
-/** Handles failed fetches and closed views where the cache and its plugins don't. Must run after the retry plugin. */
+/** Corrects how the cache and its plugins treat failed fetches and closed views. Must run after the retry plugin. */
 export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
   /** The data that each entry had when its fetch failed. */
   const held = new WeakMap<object, unknown>()
@@ -34,10 +34,10 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
       const { when, placeholderData } = entry
       onError((error) => {
         if (entry.ext.isRetrying.value) {
-          // The failure has set `when` like a fresh answer. A view that returns before the retry must fetch again.
+          // The failure has set `when`: a view that returns before the retry would take the entry for fresh.
           entry.when = when
           entry.placeholderData = placeholderData
-          // The retry plugin restores the data from before the fetch, which lacks all changes pushed since.
+          // The retry plugin has restored the data from before the fetch. Changes pushed since then are only in `held`.
           const data = held.get(entry)
           const state = entry.state.value
           if (data !== state.data) entry.state.value = { ...state, data } as typeof state
@@ -52,7 +52,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
     }
     if (name === 'track') {
       const [entry] = args
-      // A view that returns to fresh data doesn't fetch, and only a fetch would restart the automatic refetching.
+      // Without `ensure`, a view that returns to fresh data wouldn't restart the automatic refetching.
       after(() => {
         if (entry.options?.autoRefetch) queryCache.ensure(entry.options, entry)
       })

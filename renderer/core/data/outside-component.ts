@@ -13,7 +13,7 @@ export function outsideComponent<T>(setup: () => T): T {
   const component = getCurrentInstance() as Component | null
   const scope = getCurrentScope()
   if (!component || !scope) return setup()
-  // Vue leaves and enters a component together with the component's own scope, so this scope must be active here.
+  // `withAsyncContext` leaves a component together with the component's own scope, so this scope must be active here.
   return component.scope.run(() => {
     const [, comeBack] = (vue as unknown as { withAsyncContext: Leave }).withAsyncContext(() => null)
     try {

@@ -24,7 +24,7 @@ export const isOneShot = (entry: UseQueryEntry): boolean => entry.options?.retry
 function earliestNext(entry: UseQueryEntry): number {
   const error = entry.ext.isRetrying.value ? entry.ext.retryError.value : entry.state.value.error
   const spacing = entry.key[2] === 'leaderboard' ? (lastRefresh.get(entry) ?? 0) + LEADERBOARD_SPACING_MS : 0
-  // If the system clock was set back by an hour, the pause would otherwise be an hour longer.
+  // Without `Math.min`, the pause would be an hour longer after the system clock was set back by an hour.
   return Math.max(retryAtOf(error), Math.min(spacing, Date.now() + LEADERBOARD_SPACING_MS))
 }
 

@@ -56,7 +56,7 @@ function show<T>(
   return view
 }
 
-/** The test answers each call through `answers`. A `deaf` query ignores its abort signal, like a reply already read. */
+/** The test answers each call through `answers`. A `deaf` query answers even after its signal was aborted. */
 function slowQuery<T>({ deaf = false } = {}) {
   const answers: ((answer: T) => void)[] = []
   const query = vi.fn(

@@ -160,7 +160,7 @@ export function createResources<Defined extends Table>(table: Defined) {
     const holder = getCurrentScope()
     const answered = () => {
       const entry = queryCache().get(accountKey(name, toValue(params)))
-      // An entry that is still pending isn't held, because releasing it would abort its first fetch.
+      // A pending entry isn't tracked, because `untrack` would abort its first fetch.
       return entry?.state.value.status === 'pending' ? undefined : entry
     }
     watch(

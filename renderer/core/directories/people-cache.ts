@@ -17,7 +17,7 @@ export async function hydratePeople(accountId: number): Promise<void> {
     if (epoch !== accountEpoch.value || activeAccount !== accountId) return
     usePeople().hydrate(people.map((entry) => ({ ...entry, checked_at: 0 })))
   } catch {
-    // The next replies contain the names, too.
+    // Without the saved people, names are shown as soon as replies contain them.
   }
 }
 

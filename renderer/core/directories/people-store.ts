@@ -53,7 +53,7 @@ const useStore = defineStore('people', () => {
   function merge(seen: PersonSeen, time: number) {
     let entry = people.get(seen.id) ?? blank(seen.id)
     const now = Date.now()
-    // The entry was stored while the clock was ahead. Without this, newer data would seem to be older.
+    // A `seen_at` in the future comes from a clock that was ahead. Uncorrected, it would make newer data seem older.
     if (entry.seen_at > now) people.set(seen.id, (entry = { ...entry, seen_at: now }))
     if (entry.seen_at > time) return
     const medals = seen.medalsComplete ? {} : { ...entry.medals }

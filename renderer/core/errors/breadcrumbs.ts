@@ -3,7 +3,7 @@ import { onTokenChange } from '../request/credentials'
 
 const limit = 200
 const ring: Breadcrumb[] = []
-// Otherwise the next account's error report would contain the rooms and people of the previous account.
+// The next account's error reports must not contain the rooms and people of the previous account.
 onTokenChange(() => void (ring.length = 0))
 
 /** Notes an event that may explain a later failure. Breadcrumbs leave the page only with the next error report. */

@@ -42,7 +42,7 @@ export async function reportRendererError(
       }
       await bridge().app.reportError({ ...report, extra: { ...raw, ...extra } })
     } catch {
-      // A value nested too deeply can be neither copied nor passed on. The rest of the report can.
+      // An error with too deeply nested data can't be passed on. The report is then sent without `raw`.
       await bridge().app.reportError(report)
     }
   } catch {

@@ -7,6 +7,6 @@ import { captureException } from './report'
 export function viewErrorHandler(error: unknown, _view: ComponentPublicInstance | null, info: string) {
   if (isAbort(error)) return addAbortBreadcrumb('vue.abort', error)
   captureException(error, `renderer:vue:${info}`)
-  // With this handler, the view layer itself doesn't print errors.
+  // Vue itself prints errors only if the application has no handler.
   console.error(error)
 }

@@ -64,7 +64,7 @@ async function attempt(path: string, options: RequestOptions, verified?: { sessi
   const { body, failure } = await parseApiResponse(reply, epoch)
   checkWanted()
   if (reply.ok) {
-    // The answer to a change is as new as its arrival. A list may be older than data that arrived while it was read.
+    // A list may be as old as its request, and must not replace newer names. The reply to a change is always new.
     harvest(body, method === 'GET' ? startedAt : Date.now())
     return body
   }

@@ -39,7 +39,7 @@ function applyToken(next: string | null): void {
     try {
       listener()
     } catch (error) {
-      // If this stopped the loop, the page would go on with the old account's token.
+      // If the error stopped the loop, the page would go on with the old account's token.
       console.error('[api] 切换账号时重置失败', error)
     }
   }

@@ -7,7 +7,7 @@ const throttleMap = new Map<string, { refusal: ApiError; since: number }>()
 export function throttled(key: string): ApiError | undefined {
   const held = throttleMap.get(key)
   const now = Date.now()
-  // If the system clock has been set back since, the refusal would hold for that much longer.
+  // A refusal from before the system clock was set back is dropped, because it would block requests for too long.
   if (held && held.since <= now && held.refusal.retryAt > now) return held.refusal
   throttleMap.delete(key)
 }

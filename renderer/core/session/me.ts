@@ -59,7 +59,7 @@ export async function refreshMe(): Promise<void> {
   if (getClientOnlineId() !== onlineId || own < answered) return
   answered = own
   if (account.seatChanges === seatChanges) return applyMe(me)
-  // The user has joined or left a room meanwhile, and this answer may be older than that.
+  // The user has joined or left a room meanwhile. The answer may be older than that, so its room isn't used.
   applyMe({ ...me, active_room: account.currentActiveRoom })
   await refreshMe()
 }

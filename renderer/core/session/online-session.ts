@@ -48,7 +48,7 @@ export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
 export async function enterOnlineSession(onlineId: string, expected?: string): Promise<void> {
   const token = getToken()
   if (!token) throw new Error('请重新验证账号')
-  // Requests are aborted when the account changes, but calls to the main process aren't.
+  // Called after calls to the main process: unlike requests, they aren't aborted when the account changes.
   const checkAccount = () => {
     if (getToken() !== token) throw accountSwitched()
   }

@@ -40,7 +40,7 @@ export function checkForUpdate(source: Source = 'manual', channel?: string): Pro
     return running.done
   }
   const sinceLast = Date.now() - lastStart
-  // A negative `sinceLast` means that the clock was set back. That must not stop the checks for as long.
+  // A negative `sinceLast` means that the clock was set back. Checks must not wait until it has caught up.
   if (source === 'silent' && (running || (sinceLast >= 0 && sinceLast < SILENT_SPACING_MS))) {
     return Promise.resolve(null)
   }

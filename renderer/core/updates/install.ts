@@ -23,7 +23,7 @@ async function fetchUpdate(): Promise<void> {
 
 export async function openInstallerDownload(): Promise<void> {
   const address = updateInstallerArtifact.value?.download_url
-  // The public site has installers for the first edition of the client only.
+  // The public download page, which would open otherwise, has no installers for this edition.
   if (!address && finding.value?.machine.variant === 'wandertuft')
     throw new Error('此版本尚无匹配的 Wandertuft 安装包，请从后台客户端版本页面获取')
   await bridge().app.openExternal(address || siteLinks.download)

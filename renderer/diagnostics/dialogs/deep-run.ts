@@ -60,7 +60,7 @@ export function useDeepRun(tell: (error: string) => void) {
         ...(peer.value && { peerIp: peer.value }),
         ...(id && { sharedTestId: id }),
       })
-      // The dialog was closed meanwhile, so the user has no button any more that stops the run.
+      // The dialog with the stop button was closed meanwhile, so the run is stopped here.
       if (dialog.aborted) return void end(next)
       sharedTestId.value = next.shared_test_id
       show(next)

@@ -46,7 +46,7 @@ export function useNetworkTest() {
     try {
       const next = await ask()
       if (!dialog.aborted) return show(next)
-      // The dialog was closed meanwhile, so the user has no button any more that stops the test.
+      // The dialog with the stop button was closed meanwhile, so the test is stopped here.
       if (next && isActive(next)) void end(next)
     } catch (failure) {
       error.value = failureText(failure, '联网测试暂不可用')
@@ -63,7 +63,7 @@ export function useNetworkTest() {
     if (!report.value) return
     try {
       await app.cancelNetworkTest(report.value.id)
-      // The test is already stopping, although only the next poll will report that.
+      // Shown at once, because the next poll would report only later that the test is stopping.
       if (report.value?.state === 'running') report.value = { ...report.value, state: 'stopping' }
     } catch (failure) {
       error.value = failureText(failure, '联网测试暂不可用')

@@ -16,7 +16,7 @@ const empty = () => ({
   tags: [] as string[],
   withDiagnostics: false,
   submitting: false,
-  /** The tickets before the first try to send. A newer ticket with this subject is this draft, which did arrive. */
+  /** The tickets before the first try to send. After a lost answer, a newer ticket with this subject is this draft. */
   before: null as SupportTicketSummary[] | null,
 })
 /** Kept when the page closes: an invitation, a link or a room may lead the user away from a half-written ticket. */
@@ -70,7 +70,7 @@ export function useTicketForm(info: ShallowRef<AppInfo | null>, tickets: Tickets
       }
       sent.before ??= tickets.list.data
       const { id } = await api.playerCreateTicket(ticket, sent.before)
-      // If the account has changed, `draft` belongs to the new account.
+      // If the account has changed, `draft` belongs to the new account and must not be emptied.
       if (draft.value !== sent) return
       draft.value = empty()
       // If the user has left the page or this tab meanwhile, the new ticket isn't opened.

@@ -38,7 +38,7 @@ export function useTickets({ useOpening }: Operations) {
     opening,
     open,
     reload,
-    /** Why the shown data may be outdated. If the list has never loaded, its own place says so instead. */
+    /** Why the shown data may be outdated. If the list has never loaded, the failure is shown in the list's place. */
     reloadFailure: computed(() => {
       const error = (list.data.value && list.error.value) || ticket.error.value
       return error && failureText(error, '操作失败')

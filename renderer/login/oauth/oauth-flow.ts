@@ -27,7 +27,7 @@ export function useOAuthFlow({ provider, isLogin, started, onDone }: Options) {
   const browserOpened = ref(false)
   /** True when the user has copied the link or opened it again. */
   const handedOver = ref(false)
-  /** True when the authorisation is no longer followed. Its link would then be useless and is hidden. */
+  /** True when the authorisation has succeeded or failed. Its link is then useless and is hidden. */
   const ended = ref(false)
   let gone = false
   let asking = false
@@ -113,7 +113,7 @@ export function useOAuthFlow({ provider, isLogin, started, onDone }: Options) {
       await bridge().app.copyText(link.value)
       handedOver.value = true
     } catch {
-      // If copying fails, the user can still open the browser again.
+      // No error is shown, because the user can still open the browser again.
     }
   }
 

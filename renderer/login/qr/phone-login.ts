@@ -24,7 +24,7 @@ export function usePhoneLogin() {
     },
   })
 
-  // The push about a scan arrives before the next poll would notice it.
+  // The push about a scan arrives before the next poll. The status is then requested immediately.
   watch(lastScan, (scan) => {
     if (qr.status.value === 'pending' && scan?.ticketId === qr.ticket.value?.id) void qr.ask()
   })
@@ -39,7 +39,7 @@ export function usePhoneLogin() {
       if (!allow) return qr.end('denied')
       qr.status.value = 'approved'
       qr.keep()
-      // The code may have expired while the decision was being sent, which ended the polling.
+      // If the code expired while the decision was being sent, the polling has ended. This starts it again.
       qr.askLater()
     } catch (failure) {
       qr.error.value = failureText(failure, '操作失败，请重试')

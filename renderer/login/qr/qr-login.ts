@@ -21,7 +21,7 @@ export function useQrLogin(onDone: (outcome: LoginOutcome) => void) {
       }
       try {
         const { status, phone, outcome } = await api.pollDesktopQrLogin(id, secret, stillWanted)
-        // The login is already applied. If it were dropped now, the account would be half signed in.
+        // An applied login counts even if `isCurrent` returns false. Otherwise the account would be half signed in.
         if (outcome) {
           qr.end('done')
           return onDone(outcome)
@@ -31,7 +31,7 @@ export function useQrLogin(onDone: (outcome: LoginOutcome) => void) {
         if (status === 'denied' || status === 'expired') qr.end(status)
         else if (status === 'pending' || status === 'scanned' || status === 'done') qr.status.value = status
       } catch (failure) {
-        // A failed poll is ignored, because the next one may succeed. A login that can't be applied won't come again.
+        // A failed poll isn't shown, because the next one may succeed. A failed login is shown: it won't come again.
         if (applying && isCurrent()) qr.end('error', failureText(failure, '登录失败，请重试'))
       }
     },

@@ -38,7 +38,7 @@ export function useQrTicket({ create, check, every }: Options) {
 
   async function refresh() {
     end('loading')
-    // The old QR code would look as if it could still be scanned.
+    // The old QR code is removed, because it would look as if it could still be scanned.
     ticket.value = undefined
     phone.value = undefined
     const own = generation

@@ -42,7 +42,7 @@ export function useRecoveryModel(api: RecoveryCalls, captchaToken: () => Promise
     try {
       await (started.value ? bind(started.value) : identify())
     } catch (failure) {
-      // Without being signed in, the client can't ask the server whether the authenticator was bound.
+      // The answer may be lost although the authenticator is bound. Only a signed-in client could ask the server.
       const unclear = started.value && isOutcomeUnknown(failure)
       error.value = unclear
         ? '没有收到结果，新的验证器可能已经绑定。请先用它登录试试，不行再提交一次'

@@ -104,7 +104,7 @@ export function useVerificationModel(api: VerificationCalls) {
   const bind = defineMutation({
     send: () => api.confirmMFA({ code: code.value }),
     invalidates: [],
-    // The recovery codes were lost with the answer. It is more important that the user can now use the authenticator.
+    // If the recovery codes got lost with the answer, the binding still counts: the user can use the authenticator.
     effect: async () => {
       const { channels } = await api.status()
       return channels.some(({ kind }) => kind === 'totp') ? { answer: { recovery_codes: [] } } : null

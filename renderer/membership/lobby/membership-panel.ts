@@ -18,7 +18,7 @@ export function useMembershipPanel(
   const obtained = ref(false)
   const syncing = ref(false)
 
-  /** Whether the user has got a membership. If it was elsewhere, a running payment or redemption here ends first. */
+  /** Whether the user has got a membership. One from elsewhere only counts once no payment or redemption runs here. */
   const activated = computed(
     () =>
       obtained.value ||

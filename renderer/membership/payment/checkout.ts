@@ -13,7 +13,7 @@ import type { Quote } from './quote'
 
 /*
  * quote   → paying   the user orders
- * paying  → waiting  the order exists                 → quote  it was refused, or there is news of an earlier one
+ * paying  → waiting  the order exists                 → quote  it was refused, or an earlier order may be paid
  * waiting → done     it is paid and `/me` was asked   → quote  it failed, was closed, or was abandoned in place
  */
 

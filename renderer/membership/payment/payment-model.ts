@@ -36,7 +36,7 @@ export function usePaymentModel(props: PaymentProps, on: Listeners) {
 
   const ordering = computed(() => stage.value === 'paying' || stage.value === 'waiting')
   const busy = computed(() => ordering.value || redemption.redeeming)
-  // Synchronous, so that the owner can block its other offer before a second click reaches it.
+  // Synchronous, so that the owner can disable its offer of day tickets before a second click reaches that button.
   watch(busy, (now) => on.busy(now), { flush: 'sync' })
   usePaymentRunning(() => busy.value || stage.value === 'done')
 

@@ -134,7 +134,7 @@ export function useTicketRedemption(
     const { balance: had, days, membership } = before.value
     return status.data.value.ticket_balance <= had - days ? extendedUntil(membership) : undefined
   })
-  // The request isn't sent again: if the days have come from elsewhere, it would only now use the tickets.
+  // This counts as a success. Sending the request again would use more tickets if the days have come from elsewhere.
   watch(arrivedUntil, (accessUntil) => {
     if (!accessUntil) return
     busy.value = true

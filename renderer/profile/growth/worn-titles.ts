@@ -31,7 +31,8 @@ export function useWornTitles() {
 
   async function wear(game: string, { main, honors }: ReturnType<typeof toggled>) {
     await api.setMedalDisplay(game, main, honors)
-    // Each change sends all titles in the cache. Without this one, the next change would undo it if a reload fails.
+    // Each change sends all of the game's titles from the cache. If this change weren't stored there, the next one
+    // would undo it after a failed reload.
     const own = [main ?? [], honors].flat().map((medal_id) => ({
       game,
       medal_id,
@@ -41,7 +42,7 @@ export function useWornTitles() {
       const others = shown.medal_displays.filter((worn) => worn.game !== game)
       return { ...shown, medal_displays: [...others, ...own] }
     })
-    // The user's titles are also shown in chats, on the leaderboard and on the player card.
+    // Updates the user's titles in chats, on the leaderboard and on the player card.
     lookupPeople([useAccount().currentUser!.id], true)
   }
 

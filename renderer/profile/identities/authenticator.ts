@@ -29,12 +29,12 @@ export function useAuthenticator() {
       mfaError.value = failureText(failure, otherwise)
     } finally {
       mfaBusy.value = false
-      // Also needed after a failure: the request may have opened `VerificationDialog`, which can bind an authenticator.
+      // Reloads after a failure, too: the request may have opened `VerificationDialog`, which can bind authenticators.
       void refreshResources(['mfa'])
     }
   }
 
-  /** Shows the new state immediately. Before the state is reloaded, the dialog would offer the same change again. */
+  /** Shows the new state immediately. Until the reload ends, the dialog would otherwise offer the same change again. */
   function settle(done: string, codes: string[] | null) {
     mfa.value = { enabled: codes !== null, recovery_remaining: codes?.length }
     mfaSetup.value = null

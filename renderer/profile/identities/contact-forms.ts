@@ -69,7 +69,7 @@ export function useEmailForm(identities: Readonly<Ref<Identities | null>>) {
       const { expires_in: seconds = 0 } = await api.sendEmailCode(email)
       return `验证码已发送，${Math.round(seconds / 60)} 分钟内有效。没收到的话看看垃圾邮件`
     })
-    // After a refusal, `sendCode` keeps the last hint. Its "分钟内有效" would look as if the time had started again.
+    // After a refusal, `sendCode` keeps the last hint. It is removed, because "分钟内有效" would look like a new time limit.
     if (dialog.error.value) dialog.hint.value = ''
   }
 

@@ -57,7 +57,7 @@ export function useFormDialog<Form extends object>(subject: string, empty: () =>
       else if (!account.aborted) frameNotice.show(`${subject}：${reason}`, { about: subject })
     } finally {
       busy.value = false
-      // Also needed after a failure: the request may have opened `VerificationDialog`, which can bind an authenticator.
+      // Reloads after a failure, too: the request may have opened `VerificationDialog`, which can bind authenticators.
       void refreshResources(['identities', 'mfa'])
     }
   }

@@ -31,7 +31,7 @@ export function useBoardExport({ period, game, clubId }: Filters) {
     if (!board || exporting.value) return
     exporting.value = true
     exportError.value = ''
-    // The user may change the filters while the picture is drawn.
+    // The name is chosen first, because the user may change the filters while the picture is drawn.
     const suggestedName = fileName()
     try {
       const { drawBoard } = await import('./board-picture')

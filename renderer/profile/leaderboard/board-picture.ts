@@ -14,7 +14,7 @@ const SCALE = 2
 export async function drawBoard(board: HTMLElement): Promise<string> {
   await document.fonts.ready
   const bounds = board.getBoundingClientRect()
-  // With half a pixel, the picture would have a partly transparent edge.
+  // The size is rounded up, because half a pixel would give the picture a partly transparent edge.
   const [width, height] = [Math.ceil(bounds.width), Math.ceil(bounds.height)]
   const copy = board.cloneNode(true) as HTMLElement
   copy.style.margin = '0'
@@ -39,7 +39,7 @@ const toXml = (element: HTMLElement) =>
 async function loadPicture(src: string) {
   const picture = new Image()
   picture.src = src
-  // The browser's own error message is in English.
+  // Replaces the browser's own error message, which is in English.
   await picture.decode().catch(() => Promise.reject(new Error('导出失败')))
   return picture
 }
@@ -62,7 +62,7 @@ async function carryPictures(board: HTMLElement, copy: HTMLElement) {
       if (!carried.has(key)) carried.set(key, shrink(currentSrc, offsetWidth, offsetHeight))
       try {
         own.src = await carried.get(key)!
-        // A title's picture that takes the colour of the text is also its own mask.
+        // Some titles take the colour of the text. Their picture is also their mask, which needs the data URL, too.
         if (own.style.maskImage) own.style.maskImage = `url(${own.src})`
       } catch {
         own.remove()

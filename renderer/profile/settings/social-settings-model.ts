@@ -31,7 +31,7 @@ export function useSocialSettings() {
   const savingNotifications = ref(false)
   const notificationPrefs = shallowRef(defaultNotificationPrefs)
   const machineRead = ref(false)
-  /** The account's preferences may also arrive later, when another part of the client refreshes them. */
+  /** True once all settings are known. If `load` fails, another part of the client may load the preferences later. */
   const loaded = computed(() => machineRead.value && social.loaded)
 
   /** If notifications are off for the account, they are also off on this machine. */
@@ -49,7 +49,7 @@ export function useSocialSettings() {
     } catch (failure) {
       error.value = failureText(failure, '社交设置加载失败')
     }
-    // If the account's preferences can't be loaded, `error` below shows `loadError` for as long as this lasts.
+    // A failure to load the account's preferences needs no text here: `error` below shows `loadError` while it lasts.
     await account
     loading.value = false
   }

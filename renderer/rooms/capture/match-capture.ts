@@ -38,7 +38,7 @@ const useStore = defineStore('match-capture', () => {
   const state = reactive({ ...idle(), error: '', gameAudio: false })
   let stream: MediaStream | null = null
   let connection: Room | null = null
-  /** Each start and each stop is a run, so that a change of the room can end both. */
+  /** Each `start` and each `stop` is a run. It becomes stale when the next run begins or the user changes the room. */
   const latest = useLatest()
 
   /** Requests the recorder's status until the capture ends. Each request waits for the end of the previous one. */
@@ -78,7 +78,7 @@ const useStore = defineStore('match-capture', () => {
     } catch (failure) {
       if (!run.aborted && !reason) state.error = failureText(failure, '停止录制失败')
     }
-    // A second `stop` may have ended before this one, and a new capture may already be running.
+    // After a second `stop`, a new capture may already be running. Its state must not be reset.
     if (!run.aborted) Object.assign(state, idle())
   }
 
@@ -118,7 +118,7 @@ const useStore = defineStore('match-capture', () => {
       step = '申请录像'
       const { publisher_id: publisherId, grant } = await api.startMatchMedia(matchId, audio)
       if (run.aborted) {
-        // The server may have given the same publisher to the next capture of this match.
+        // The server may have given the same publisher to the next capture of this match, which must go on.
         if (publisherId !== state.publisherId) await api.stopMatchMedia(publisherId)
         return
       }
@@ -129,7 +129,7 @@ const useStore = defineStore('match-capture', () => {
       const room = (connection = new Room({ adaptiveStream: true, dynacast: true }))
 
       step = '连接录像服务'
-      // The media client's first request ends after three seconds. A machine that runs a game may need longer.
+      // The media client's first request ends after three seconds. A machine that runs a game may need more tries.
       await room.connect(grant.url, grant.token, { maxRetries: 3 })
       if (run.aborted) return await room.disconnect()
       // The listener is added only now: a failing `connect` also emits this event, which would hide the error.

@@ -14,7 +14,7 @@ export const packLoaders = chips({
   quilt: 'Quilt',
 })
 
-/** "国内社区" contains the packs of several sites. Each pack names its own site. */
+/** The names of the sites from which packs come. The source "国内社区" contains the packs of several sites. */
 const origins = new Map([
   ['nimbrel', '岚霁社区'],
   ['bbsmc', 'BBSMC'],

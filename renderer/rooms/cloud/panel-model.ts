@@ -50,9 +50,9 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     return canManage.value && running ? (entry?.web_url ?? '') : ''
   })
 
-  // The list says where each host is bound. It contains a host's web address only when the host is ready.
+  // The list of hosts is loaded again: it says where each host is bound, and a host's web address once it is ready.
   watch([() => bound.value?.id, () => bound.value?.status], () => {
-    // If a request got no answer, this change may be its result. Its error would then be wrong.
+    // This change may be the result of a request whose answer got lost. The error about that request is then wrong.
     failure.value = ''
     if (props.isHost) void own.refetch()
   })
@@ -94,7 +94,7 @@ export function useCloudPanelModel(props: CloudPanelProps, onChanged: () => void
     if (!busyId.value) await occupy(id, operation).catch((error: unknown) => tell(textOf(error)))
   }
 
-  /** Runs the action of a question, which shows an error itself. After the question has closed, the panel does. */
+  /** Runs the action that a question is about. The question shows an error itself. If it has closed, the panel does. */
   async function answer(question: Ref<CloudHost | null>, host: CloudHost, operation: () => Promise<unknown>) {
     try {
       await occupy(host.id, operation)

@@ -43,7 +43,7 @@ export function useRoomOpening(close: () => void) {
     rememberGame(room.game)
     rememberRoomPassword(room.id, request.password)
     setActiveRoom(room)
-    // The room's page does this too, but only after the network has been requested here.
+    // The network is started before the room's page opens, and must already know that this user is the host.
     markOverlayHost(room.id, true)
     if (request.mode === 'cloud') markCreatedCloudRoom(room.id)
     else clearCreatedCloudRoom()
@@ -62,7 +62,7 @@ export function useRoomOpening(close: () => void) {
       await enterReady(id, lease)
       goToRoom(id)
     } catch (failure) {
-      // The room's page has the button that removes the obstacle.
+      // Only the user can remove this obstacle. The room's page has the button for it.
       if (created.value && obstacleOf(publicOverlayState.value)) waitInRoom()
       // If the client restores the network by itself, it aborts this wait. The watcher below then opens the room.
       else if (!isAbort(failure)) await failed(failure)
@@ -71,7 +71,7 @@ export function useRoomOpening(close: () => void) {
     }
   }
 
-  // The main process keeps trying to connect after this dialog has shown an error.
+  // After an error, the main process keeps trying to connect. If it succeeds, the room's page opens.
   watch(
     () => !submitting.value && created.value && isRoomConnected(publicOverlayState.value, created.value.id),
     (connected) => connected && goToRoom(created.value!.id),

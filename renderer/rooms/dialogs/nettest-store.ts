@@ -7,7 +7,7 @@ import { inTime } from '../../core/request'
 import { useActiveRoom } from '../../seat'
 import { failureText } from '../../ui'
 
-/** The helper ends the test earlier than this. The dialog can't be closed while the test is running. */
+/** The helper normally ends the test earlier. This limit frees the dialog, which can't be closed during the test. */
 const TEST_MS = 120_000
 
 interface NettestTarget {

@@ -30,7 +30,7 @@ const newestRun = shallowRef<{ roomId: number } | null>(null)
 /** The room that the user is entering, or 0. Its join button shows this. */
 export const gatedRoomId = computed(() => newestRun.value?.roomId ?? 0)
 
-/** Called when the user has gone elsewhere. A late answer then neither asks nor seats them. An open question stays. */
+/** Called when the user has gone elsewhere. Late answers then ask nothing and take no seat. An open question stays. */
 export function abandonRoomEntry(): void {
   newestRun.value = null
 }
@@ -85,7 +85,7 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
 
   if (answer) {
     storeRoomDetail(answer)
-    // A second click without a password may have opened the password question meanwhile.
+    // A second click without a password may have opened the password question meanwhile. This closes it.
     resolvePasswordPrompt(answer)
   }
   return answer !== null
@@ -94,7 +94,7 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
 /** Asks the user what the room needs of them, such as a password. Returns whether the room's page may open. */
 export async function gateRoomEntry(roomId: number, password = ''): Promise<boolean> {
   const { activeRoom } = useActiveRoom()
-  // The user already has a room. A question about a room that they clicked before would open over its page.
+  // If the user already has a room, no entry into another room may continue: its question would open over the page.
   if (activeRoom.value) abandonRoomEntry()
   if (activeRoom.value?.id === roomId) wantSeat(roomId)
   if (!Number.isInteger(roomId) || roomId <= 0 || activeRoom.value) return true

@@ -4,7 +4,7 @@ import { isMembershipUsable } from '../../core/club-membership'
 import { isClubStaff } from '../../core/data'
 import { useSession } from '../../core/session'
 
-/** The membership that a room requires. `sandlot`: that of any club, for a room of the open lobby. */
+/** The membership that a room requires. `sandlot`: a membership of any club, for a room of the open lobby. */
 export interface MembershipGate {
   mode: 'sandlot' | 'club_nonmember' | 'club_expired'
   clubId: number | null

@@ -93,7 +93,7 @@ function takeOver(slot: Ref<Prompt | null>, prompt: Prompt): boolean {
 const isFull = ({ player_count: count, max_players: most }: GateRoom) =>
   count != null && most != null && count >= most
 
-/** With a `message` from the server, the typed password is kept. Without one, the staff member skips the password. */
+/** `message` is the server's reply to the typed password, which is sent again. Without a reply, it is skipped. */
 export function passwordToStaffConfirm(prompt: PasswordPrompt, typed: string, message?: string): void {
   if (!takeOver(passwordPrompt, prompt)) return
   const { room, resolve } = prompt

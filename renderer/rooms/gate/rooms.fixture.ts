@@ -89,7 +89,7 @@ export function useTestPage() {
   beforeEach(() => {
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
     localStorage.clear()
-    // The page looks up names and pictures for every host that it shows.
+    // The page requests names and pictures for every host that it shows. These requests get an empty answer.
     vi.stubGlobal('fetch', async () => Response.json({ items: [] }))
     page.router = newRouter()
     run(() => {})

@@ -26,7 +26,7 @@ export function watchClipboardJoinCode(router: Router): () => void {
     do {
       // The click that activated the window may open a dialog. This pause lets the dialog appear first.
       await new Promise((resolve) => setTimeout(resolve, delay))
-      // `takeJoinCode` empties the clipboard, but a user who is writing may want to paste the code.
+      // This waits for a user who is writing: `takeJoinCode` would empty the clipboard, which they may want to paste.
       await userIsBack(end.signal)
       delay = 500
       // If the chat covers the page, the user wouldn't see the question.

@@ -9,7 +9,7 @@ export function useQuickMatch(game: Ref<string>, tags: Ref<string[]>) {
   const matchLoading = ref(false)
   const matches = shallowRef<QuickMatchRoom[]>([])
   const matchError = ref('')
-  // While a request is running, the user may close the dialog and open it for another game.
+  // Drops earlier answers: the user may have closed the dialog and opened it for another game.
   const latest = useLatest()
   let matchedFor = ''
 

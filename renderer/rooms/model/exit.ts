@@ -89,8 +89,8 @@ export function useRoomExit(page: RoomPage, progressDismissed: Ref<boolean>) {
   }
 
   /**
-   * Refreshes the cached room, which still shows the seat: a quick return would skip the join. This waits until the
-   * page is gone. Before that, a failed exit needs its button, and a finished one would show an empty room.
+   * Refreshes the cached room. Its old seat would make the page skip the join if the user returned soon. This waits
+   * until the page has closed: without the seat, the page would look empty, or lack the exit button after a failure.
    */
   function forgetSeat() {
     if (record) void refreshRoomDetail(roomId)

@@ -44,7 +44,7 @@ function useRoomSharing(page: RoomPage) {
   const { copied, copy } = useCopied()
   return {
     inviting,
-    // The gate remembers a password with which the user has joined.
+    // The password with which the user has joined. The join gate remembers it.
     password: computed(() => (page.hasSeat.value ? rememberedRoomPassword(page.roomId) : '')),
     codeCopied: copied,
     copyRoomCode: (code: string) => copy(code).catch(page.notice.attempt('复制失败，请重试')),

@@ -81,7 +81,7 @@ export function useRoomNetwork(page: RoomPage) {
       .catch(() => notice.show('打不开系统设置，请手动进入「系统设置 → 通用 → 登录项与扩展」'))
   const repairHelper = () => void (repairingHelper.value = true)
 
-  // The network panel has the same buttons, but in many windows it is only visible after scrolling.
+  // The notice has the buttons of the network panel, too: in many windows the panel is only visible after scrolling.
   const remedies = {
     needs_system_approval: { label: '打开系统设置', run: openBackgroundServiceSettings },
     backend_missing: { label: '恢复组网组件', run: repairHelper },

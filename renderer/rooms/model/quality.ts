@@ -36,7 +36,7 @@ export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): voi
     const host = roster.value.find(({ user_id }) => user_id === page.room.value?.host_user_id)
     return (!isHost.value && host?.virtual_ip) || null
   })
-  // There is only one anchor, that of the active room. It is lost when that room or its network changes.
+  // The anchor is the member to whom the link is measured. `seat` forgets it when the active room changes.
   watch(
     [anchor, isActiveHere, connected],
     () => isActiveHere.value && chooseQualityAnchor(roomId, anchor.value),

@@ -55,7 +55,7 @@ export function useRoomRecording(page: RoomPage, mediaMatchId: { readonly value:
         (await voiceWidget.requestScreenPermission()) === 'required'
       ) {
         captureError.value = PERMISSION_MISSING
-        // The error text also describes the way to these settings.
+        // If this fails, the error text still describes the way to these settings.
         await voiceWidget.openScreenSettings().catch(() => {})
         return
       }

@@ -50,7 +50,7 @@ export function useRoomPage() {
   })
 
   const hasSeat = computed(() => typeof room.value?.notice === 'string')
-  // `signal.aborted` isn't reactive, so a computed value could be stale while the attempt is being cancelled.
+  // A computed value could be stale while the attempt is being cancelled, because `signal.aborted` isn't reactive.
   const runningAttempt = () => {
     const attempt = currentJoinAttempt.value
     return attempt?.roomId === roomId && !attempt.signal.aborted ? attempt : null

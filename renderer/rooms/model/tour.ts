@@ -19,7 +19,7 @@ export function offerRoomTour(
   )
 }
 
-/** Tells the tour about the room. This outlives the page while the user has the seat: the tour opens from anywhere. */
+/** Tells the tour about the room. The tour opens from any page, so it keeps the room while the user has the seat. */
 export function publishRoomToTour(page: RoomPage, launchable: Ref<GameLaunchState>): void {
   const { roomId, roster, hasSeat, isClosed } = page
   watch(

@@ -15,7 +15,7 @@ export function qualityReport(
 
   const players = overlay.peers.filter((peer) => !peer.entry)
   const anchor = anchorIp ? overlay.peers.find((peer) => peer.virtualIp === anchorIp) : undefined
-  // A context of an earlier network of the same room would describe other links.
+  // The context of an earlier network of the same room would describe other links, so it isn't sent.
   const current = evidence?.room_id === overlay.roomId && evidence.epoch === overlay.epoch
   return {
     v: 1,

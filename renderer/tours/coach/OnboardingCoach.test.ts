@@ -90,7 +90,7 @@ test('a modal dialog above the tour is used as ever', () => {
   coach = open()
   page.insertAdjacentHTML('beforeend', '<dialog><input></dialog>')
   const input = find('dialog input')
-  // The simulated page doesn't know which dialogs are modal.
+  // The simulated page doesn't know `:modal`, so every dialog counts as modal here.
   const query = document.querySelector.bind(document)
   vi.spyOn(document, 'querySelector').mockImplementation((selector: string) =>
     query(selector === 'dialog:modal' ? 'dialog' : selector),

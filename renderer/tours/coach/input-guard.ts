@@ -37,7 +37,7 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
     else if (event.type.startsWith('pointer')) event.stopImmediatePropagation()
   }
 
-  /** The control in the card that last had the focus. Keyboard users press the same button again for the next step. */
+  /** The card's control that had the focus last. It gets the focus back, so that keyboard users can press it again. */
   let lastFocused = card
   function takeFocus() {
     const place = lastFocused.isConnected && !lastFocused.matches(':disabled') ? lastFocused : card
@@ -77,7 +77,7 @@ export function guardInput(card: HTMLElement, interactive: () => Element[], leav
     controls[next % controls.length]!.focus()
   }
 
-  // The capture phase comes before all listeners of the page's elements.
+  // In the capture phase, input is blocked before the page's elements receive it.
   const listening = new AbortController()
   const options = { capture: true, signal: listening.signal }
   for (const type of PRESSES) document.addEventListener(type, onPress, options)

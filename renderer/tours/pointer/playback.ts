@@ -95,7 +95,7 @@ export function useTourPlayback() {
     if (!cursor.visible) return
     const element = aim?.target()
     if (aim && isShown(element)) {
-      // The view has replaced the element, and the page may have gone back to its top.
+      // The view has replaced the element. The new one may be out of sight, because the page is at its top again.
       if (element !== aim.element) reveal(element)
       aim.element = element
       const { left, top, width, height } = shownBox(element)

@@ -6,8 +6,8 @@ export let RoomView: Component
 export let ProfileView: Component
 
 /**
- * Called before the tour starts, because the coach places its card only once for each step, by the elements that exist
- * then. This isn't a top-level `await`: the bundler would then split the client's first script into eighty files.
+ * Loads the views before the tour starts. The coach places its card only once for each step, so the views must be there
+ * by then. A top-level `await` could do this, too, but would split the client's first script into eighty files.
  */
 export async function loadRoomTourViews(): Promise<void> {
   const [room, profile] = await Promise.all([loadRoomView(), loadProfileView()])

@@ -10,7 +10,7 @@ export function createTourTeams(guarded: TourWorld['guarded']): TourTeams {
     pending: ref(false),
     error: ref(''),
     teamId: (userId) => snapshot.value.memberships.find(({ user_id }) => user_id === userId)?.team_id ?? 0,
-    // The live store creates a new team if none is given. Here the first team is enough.
+    // Without a `teamId`, the live store creates a new team. Here the first team is enough.
     change: guarded((userId: number, teamId = 1) => {
       const { memberships, ...rest } = snapshot.value
       snapshot.value = {

@@ -17,7 +17,7 @@ export function useSoftwareTour({ id, active, software, state, presentation }: T
   const steps = softwareTourSteps.filter((step) => step.id !== 'events' || software.hasEvents.value)
   const index = ref(0)
   const step = computed(() => steps[index.value]!)
-  /** Changes with each step, so that the page is created again. Set with the route, or it would be created twice. */
+  /** The page's `key`: each step creates the page again. Changes with the route, or the page would be created twice. */
   const pageKey = ref('')
   router.afterEach(({ path }) => void (pageKey.value = `${step.value.id} ${path}`))
 

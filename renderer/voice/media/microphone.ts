@@ -113,7 +113,7 @@ export function createMicrophone(link: Link) {
   async function mute() {
     if (!isCurrent()) return
     const track = microphoneOf(room)?.track
-    // The server removes the track of a muted user. If it stayed here, it would open again without being heard.
+    // The server removes a muted user's track. If the client kept it, nobody would hear the user after the next unmute.
     if (track && !state.canPublish) localParticipant.unpublishTrack(track).catch(() => {})
     else await localParticipant.setMicrophoneEnabled(false)
   }
@@ -158,7 +158,7 @@ export function createMicrophone(link: Link) {
       refreshMicState()
       wanted.mic = target && state.micEnabled
       traceStep('mic.sdk.error', { error: errorMessage(error) })
-      // The media server may report the host's mute earlier than the platform does.
+      // The host has muted the user. The media server may report this earlier than the platform does.
       if (target && localParticipant.permissions?.canPublish === false)
         return link.warn(MUTED_BY_HOST_TEXT, 'permission')
       throw error
@@ -169,7 +169,7 @@ export function createMicrophone(link: Link) {
     }
   }
 
-  // Events of other participants are ignored: while the user's microphone is replaced, it would look closed here.
+  // Another participant's event may come while the user's microphone is being replaced, which would then look closed.
   on(RoomEvent.TrackMuted, (_publication, participant) => {
     if (participant !== localParticipant) return
     const wasOn = state.micEnabled

@@ -28,7 +28,7 @@ export function playRemoteAudio({ on, state, memberVolumes, userId }: Link, mix:
   }
   watch([() => state.deafened, outputVolume, memberVolumes.volumes], applyVolumes, { flush: 'sync' })
 
-  /** Restarts an element, which stops forever when its sound device fails. Its track is then silent in `mix`, too. */
+  /** Restarts an element. Elements stop forever when their sound device fails, and are then silent in `mix`, too. */
   function playAnew(track: Track, element: HTMLMediaElement) {
     if (!playing.has(track)) return
     const { srcObject } = element

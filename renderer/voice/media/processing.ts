@@ -58,7 +58,7 @@ export function createProcessing(link: Link, microphone: MicrophoneControls) {
   function releaseHeldTracks() {
     for (const raw of held) raw.enabled = microphoneOf(room)?.isMuted === false
     held.clear()
-    // The mode may have changed to push-to-talk while a processor was being removed.
+    // If the mode has changed to push-to-talk while a processor was being removed, the raw track must be silent again.
     holdRawTrack()
   }
 

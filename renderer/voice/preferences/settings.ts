@@ -54,7 +54,7 @@ export const micConstraints = () => ({
   autoGainControl: true,
 })
 
-/** Returns null if the microphone's sound can be sent as it is. */
+/** Returns the settings of the voice processing, or null if the microphone's sound can be sent as it is. */
 export function voiceProcessingConfig(): VoiceProcessingConfig | null {
   const mode = gateMode.value
   const denoise = noiseSuppression.value === 'enhanced'

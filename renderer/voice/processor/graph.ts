@@ -27,7 +27,7 @@ function rnnoiseBytes() {
   try {
     rnnoise ??= Uint8Array.from(atob(rnnoiseDataUrl.split(',')[1]!), (byte) => byte.charCodeAt(0))
   } catch {
-    // The worklet then reports that it runs without the noise suppressor.
+    // Without these bytes, the worklet still works, and reports that the noise suppressor is missing.
   }
   return rnnoise
 }

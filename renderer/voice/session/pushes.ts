@@ -19,7 +19,7 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
   const room = cachedRef('room-detail', () => [activeRoom.value?.id ?? 0])
   const isHost = () => room.value?.host_user_id === context.userId()
 
-  /** Limits a handler to the active room. Pushes during a disconnection still decide if the microphone opens again. */
+  /** Limits a handler to the active room. It also runs while voice is disconnected, when the host may mute the user. */
   const inThisRoom =
     <T extends { room_id?: unknown }>(apply: (payload: T) => void) =>
     (payload: T) => {

@@ -183,7 +183,7 @@ describe('a connection in trouble', () => {
     world.socketReady.value = false
     await useVoice().toggleMic(true)
     expect(sent).toHaveLength(1)
-    // Prevents a new snapshot of the teams, which would also announce the state.
+    // A new snapshot of the teams would announce the state a second time, so loading it fails here.
     server.listRoomTeams.mockRejectedValue(new Error('down'))
     world.socketReady.value = true
     await settle()

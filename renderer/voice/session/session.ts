@@ -160,7 +160,7 @@ export function createSession(context: VoiceContext) {
     const run = latest.begin()
     state.status = 'reconnecting'
     await left
-    // A user who leaves the room is disconnected, too, often before the client knows that they have left.
+    // Leaving the room also ends the voice connection, which is no error. This waits until a running exit has ended.
     await exitSettled()
     if (run.aborted) return
     await teams.refresh()

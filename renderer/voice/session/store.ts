@@ -83,7 +83,7 @@ const useStore = defineStore('voice', () => {
 
   /** Called when the user opens or closes the microphone. The session's own changes don't use this function. */
   async function toggleMic(target: boolean): Promise<void> {
-    // The button in the voice bar shows this text itself, but the tray can't.
+    // These warnings are for the tray. The voice bar disables its button in these cases, and shows the same texts.
     if (target && state.status !== 'connected') return context.warn(NOT_CONNECTED_TEXT, 'connection')
     if (target && !state.canPublish) return context.warn(MUTED_BY_HOST_TEXT, 'permission')
     const room = session.media()

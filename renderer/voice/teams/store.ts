@@ -13,7 +13,7 @@ import { TeamSnapshotSync } from './snapshot-sync'
 import { createTeamSoundRule } from './sound-rule'
 import { queueTeamSounds, stopTeamSounds } from './sounds'
 
-/** A change of the room's members causes both pushes. */
+/** One of the two pushes that a change of the room's members causes. */
 export type TeamsPush = Push<'push.room.members' | 'push.room.teams'>
 
 /** Replaces missing lists by empty ones: the server sends null for a list without entries. */

@@ -68,7 +68,7 @@ export function useFirstLoad(
   }
 
   onMounted(() => {
-    // The conversations are loaded at the same time.
+    // This isn't awaited, so that the conversations load at the same time.
     void loadPresence()
     return load(async () => {
       await chat.hydrate()

@@ -44,8 +44,8 @@ export function followRoomAndClub(
     ([roomId, , isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      // While the user is writing, a conversation may be waiting in `whenFree`, and `moves.end` would drop it. If
-      // another one has to wait, it replaces the first by itself.
+      // While the user is writing, `moves.end` would drop the conversation that waits in `whenFree`. It isn't needed
+      // then: if another conversation has to wait, `whenFree` replaces the first one by itself.
       else if (!selection.isEngaged.value) selection.moves.end()
 
       if (roomId) {

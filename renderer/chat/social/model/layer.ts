@@ -39,7 +39,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
     if (!props.fullscreenMode && expanded.value) fullscreenOpen.value = true
   }
 
-  // The drawer and the page are opened separately. Whatever the user is writing or has opened must stay visible.
+  // A resize switches between the drawer and the page. An unfinished message or an open dialog must stay visible.
   watch(
     () => props.fullscreenMode,
     () => engagement.isEngaged.value && (expanded.value = true),

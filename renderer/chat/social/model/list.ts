@@ -31,7 +31,7 @@ export function useConversationList(selection: Selection) {
   const account = useAccount()
 
   const filter = ref<ConversationFilter>('all')
-  /** Rows that were opened from a filtered list. They stay in place although they have been read or handled. */
+  /** Rows that were opened from a filtered list. They stay there, even when they no longer pass the filter. */
   const keptInFilter = reactive(new Set<number>())
   const passesFilter = (row: Conversation) => filters[filter.value](row)
 

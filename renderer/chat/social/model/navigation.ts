@@ -5,7 +5,7 @@ import { accountEpoch } from '../../../core/data'
 import { channelOf, isActiveRoom } from './channels'
 import type { Selection } from './selection'
 
-/** The player's card requests the composer while it is open itself. A modal dialog keeps the focus until it closes. */
+/** Resolves when the open dialog has closed. The player's card asks for the composer while it still has the focus. */
 function modalClosed(): Promise<unknown> | undefined {
   const modal = document.querySelector('dialog:modal')
   if (modal) return new Promise((resolve) => modal.addEventListener('close', resolve, { once: true }))
@@ -18,13 +18,14 @@ export function useNavigation(selection: Selection, isCursorInComposer: () => bo
 
   /**
    * Whether the user has begun to write since they pressed the button that sent the request. The button took the focus
-   * from the composer, so a cursor there is new. Requests from outside the page set neither of the two fields.
+   * from the composer, so a cursor there is new. False for requests from outside the page, such as a notification: they
+   * set neither `focusComposer` nor `accountEpoch`.
    */
   const isLate = ({ focusComposer, accountEpoch: sender }: SocialNavigation) =>
     selection.isEngaged.value && isCursorInComposer() && (focusComposer || sender !== undefined)
 
   function handleSocialNavigation(request: SocialNavigation) {
-    // The user may have begun the next message by then. It isn't meant for this conversation, which gets no cursor.
+    // By then, the user may be typing the next message for somebody else, so the conversation opens without the cursor.
     if (isLate(request)) selection.whenFree(() => navigate(request, false))
     // If the user was writing when they clicked a notification, the cursor moves to the new conversation.
     else navigate(request, request.focusComposer || (!!request.conversationId && isCursorInComposer()))

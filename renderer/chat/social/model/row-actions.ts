@@ -7,10 +7,10 @@ import { isFutureTime, isServiceSteward } from '../../model'
 import { isPending, type ConversationList } from './list'
 import type { Selection } from './selection'
 
-/** The value of `resolving` while all pending conversations are being marked. */
+/** The value of `resolving` while all pending conversations are being marked as 已处理. */
 export const RESOLVING_ALL = -1
 const NOT_SET = '设置失败，请重试'
-/** The subject of all notices about handled conversations, so that a success replaces an earlier failure. */
+/** All notices about marking conversations as 已处理 have this subject, so that a success replaces an earlier failure. */
 const RESOLVING = 'resolve-all'
 
 type Settings = Partial<Pick<Conversation, 'pinned' | 'muted' | 'ai_paused_until' | 'service_pending'>>

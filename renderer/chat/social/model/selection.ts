@@ -49,7 +49,7 @@ export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boo
     if (loading.value) skipInitialSelection.value = true
   }
 
-  /** Without the rooms that the user has left, unless such a room still holds an unsent draft. */
+  /** The conversations that can be shown. A room that the user has left is only shown if it has an unsent draft. */
   const visibleConversations = computed(() =>
     chat.conversations.filter((row) => row.kind !== 'room' || isActiveRoom(row) || hasDraft(row.id)),
   )
@@ -83,14 +83,13 @@ export function useSelection(expanded: Ref<boolean>, isEngaged: Readonly<Ref<boo
   })
 
   /**
-   * Counts how often the user has pressed a button that leads to a section. A room that has ended with an unsent draft
-   * stays on screen until the selection changes. If the user then opens the next room, the channel is `room` already,
-   * and only this counter changes.
+   * Counts how often the user has chosen a section, so that `stage` notices each choice. Without it, opening the next
+   * room while an ended room's unsent draft is on screen would change nothing: `channel` is `room` both times.
    */
   const choices = ref(0)
   /**
-   * The conversation on screen, and the selection to which it belongs. While the user is engaged, the conversation only
-   * changes with the selection. It stays even if its room has ended or it has been removed from the list.
+   * `row` is the conversation on screen, `place` the selection that it belongs to. While the user is writing, `row`
+   * only changes with the selection. It stays even if its room has ended or it has been removed from the list.
    */
   const stage = computed((before?: { place: string; row: Conversation | null }) => {
     const place = [accountEpoch.value, choices.value, section.value, channel.value, selectedId.value].join()

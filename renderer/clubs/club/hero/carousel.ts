@@ -25,11 +25,11 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
     () => index.value,
     () => count < 2 || hovered.value || focused.value,
   )
-  // If new slides appear under a resting pointer, `pointerenter` doesn't fire.
+  // `pointerenter` doesn't fire if new slides appear under a resting pointer, so `hovered` is set here.
   onMounted(() => (hovered.value = root.value?.matches(':hover') ?? false))
 
   function onWheel(event: WheelEvent) {
-    // This event can't be cancelled: the page was already scrolling when the slides came under the pointer.
+    // An event that can't be cancelled scrolls the page in any case, so it must not also turn the slides.
     if (!event.cancelable) return
     const sideways = Math.abs(event.deltaX) > Math.abs(event.deltaY)
     const { ctrlKey, deltaMode } = event
@@ -40,7 +40,7 @@ export function useCarousel(root: Readonly<ShallowRef<HTMLElement | null>>, coun
       sideways ? width : height,
     )
     const next = index.value + step.direction
-    // Beyond the first or last slide, a vertical wheel scrolls the page. If the slides started over, it never would.
+    // At either end, a vertical wheel scrolls the page: if the slides started over, nobody could scroll past them.
     if (!sideways && (next < 0 || next >= count)) return
     if (step.handled) event.preventDefault()
     if (step.direction) show(next)

@@ -10,7 +10,7 @@ import type { ClubsMembers } from './members'
 import { useStep } from './step'
 
 const POLL_MS = 30_000
-/** The longest timer that is set, because the machine may sleep or change its clock meanwhile. */
+/** A longer timer would fire too late if the machine slept or its clock was changed meanwhile. */
 const LONGEST_WAIT_MS = 60_000
 
 const startOf = ({ starts_at }: ClubGathering) => Date.parse(starts_at)

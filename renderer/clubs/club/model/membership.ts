@@ -113,7 +113,7 @@ export function useMembership(
 
   async function membershipPaid() {
     const own = intent.value
-    // A plain subscription is done: its dialog shows the receipt. If the account lags behind, the page says so.
+    // A plain subscription is done: its dialog shows the receipt. If the account doesn't show it yet, the page says so.
     if (!own || own.goal === 'subscribe') return
     try {
       // The account mostly shows the membership already. An unnecessary request to a slow server would give the user

@@ -35,7 +35,7 @@ export function useEventRecord(slug: string) {
     return `${start ? eventTime(start) : '即日起'} 至 ${end ? eventTime(end) : '活动结束'}`
   })
 
-  // The events page then shows the event that was last viewed here.
+  // The events page opens with the event that was last viewed here.
   watch(
     () => event.value?.id,
     (id) => {

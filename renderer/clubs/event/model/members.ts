@@ -1,4 +1,4 @@
 import type { ModelMember } from '../../../teaching/schemas'
 
-/** The type of a part of the view's model. It allows only members of that model. */
+/** Members of the page's model. Each part of the model is checked with this type, so that no other name compiles. */
 export type Members = Partial<Record<ModelMember<'EventDetailView'>, unknown>>

@@ -97,7 +97,7 @@ export function useResultReport(props: ResultReportProps) {
   async function pickEvidence({ target }: Event) {
     const input = target as HTMLInputElement
     const file = input.files?.[0]
-    // Otherwise choosing the same file again would fire no `change` event.
+    // Otherwise the input would fire no `change` event when the user chooses the same file again.
     input.value = ''
     error.value = ''
     const match = selected.value

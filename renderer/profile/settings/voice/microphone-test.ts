@@ -76,7 +76,7 @@ export function useMicrophoneTest({ shownInput, needsPermission, readDevices }: 
       if (!isCurrent()) return void started.stop()
       test = started
       testing.value = true
-      // The settings may have changed while the microphone was opened.
+      // The settings may have changed while the microphone was opened, so the test gets the present ones.
       configure()
       if (needsPermission.value) void readDevices()
     } catch (failure) {

@@ -48,7 +48,7 @@ export function useTalkKey() {
     const { type, button } = event
     // If the previous press was released outside the window, there was no `click` event to reset `swallowed`.
     if (type === 'pointerdown' && button === swallowed) swallowed = null
-    // If another mouse button is already held, only `mousedown` is fired.
+    // If another mouse button is already held, a press fires `mousedown`, but no `pointerdown`.
     if ((type === 'pointerdown' || type === 'mousedown') && pushToTalkSuspended.value) {
       const code = mouseButtonCode(button)
       if (code) {
@@ -58,7 +58,7 @@ export function useTalkKey() {
     }
     if (button !== swallowed) return
     event.stopImmediatePropagation()
-    // `mouseup` must be prevented, as it makes the side buttons navigate. A prevented `pointerdown` would suppress it.
+    // Prevents `mouseup`, at which the side buttons navigate. After a prevented `pointerdown`, it wouldn't be fired.
     if (!type.startsWith('pointer')) event.preventDefault()
     // The reset is delayed, because on Windows `contextmenu` is fired right after the click.
     if (type.endsWith('click')) setTimeout(() => (swallowed = null))

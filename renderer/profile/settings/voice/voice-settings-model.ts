@@ -39,7 +39,8 @@ export function useVoiceSettings() {
   const talkKey = useTalkKey()
 
   function openMicrophoneSettings() {
-    // Clears the error when the user returns, so that the permission is offered again. In free talk, no test does so.
+    // Clears the error when the user returns, so that the permission is offered again. Otherwise the error would stay
+    // until the next test, and in free talk there is none.
     window.addEventListener('focus', () => (test.error.value = ''), { once: true })
     return bridge().app.openMicrophoneSettings()
   }
