@@ -135,7 +135,7 @@ class App extends EventEmitter implements Supported {
   async quitFromOutside() {
     if (this.phase !== 'running') return
     const isRefused = prevented(this, 'before-quit')
-    // If a microtask calls `nextTick`, the tick runs after all other microtasks.
+    // This waits until all microtasks have run. If `nextTick` were called directly, it might not wait for them.
     await new Promise((resolve) => queueMicrotask(() => process.nextTick(resolve)))
     if (isRefused) this.closeRefused()
     else if (this.phase === 'running') this.closeWindows()

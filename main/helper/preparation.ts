@@ -19,7 +19,7 @@ interface Deps {
 const SATISFY_TIMEOUT = 60_000
 const NEEDS_APPROVAL = 'needs_system_approval'
 
-/** Prepares this machine for a room's network: reaches the helper, and lets it do what the lease requires. */
+/** Prepares this machine for a room's network: connects to the helper, which then sets up what the network requires. */
 export function createPreparation(deps: Deps) {
   const { link, installation, ensure, unavailable } = deps
   let preparationProgress: ((text: string) => void) | null = null

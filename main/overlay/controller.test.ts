@@ -85,7 +85,7 @@ test('the pauses between failed starts grow to a minute, and the user need not s
   }
   overlay.want(roomTarget())
   await seconds(210)
-  // A pause of 5 s ends with the next step, which comes after 6 s.
+  // The overlay only checks every 2 s whether a pause is over, so a pause of 5 s takes 6 s.
   expect(startedAt.slice(1).map((at, index) => at - startedAt[index]!)).toEqual([6, 6, 6, 10, 20, 40, 60, 60])
   core.onStart = async () => {}
   overlay.retryNow()

@@ -23,7 +23,7 @@ test('a network test runs beside the room on the mock backend, names its attempt
     canRestoreComponents: false,
     withMock: true,
   })
-  // The mock backend reaches no peers, so only a rung without connectors counts as connected.
+  // The mock backend never reaches a peer. If `peers` weren't empty, the network would never be online.
   const transport = { ladder: [{ name: 'local', peers: [] }] }
   const lease = { provider: 'mock', config: { token: 't' }, transport }
   networkTestOverlay.want(roomTarget(lease, { roomId: 'network-test:1' }))

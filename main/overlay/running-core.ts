@@ -6,7 +6,7 @@ import { stableJson, traitsOf, type TargetTraits } from './target'
 
 export type PeerView = Map<string, Pick<OverlayPeer, 'link' | 'entry'> & { name: string }>
 
-/** The rung that a core uses right now; hot swaps change it without a restart. */
+/** The rung that the core uses now. A rung is one way to connect. Its relays can change without a restart. */
 export interface RungInUse {
   /** The rung's index in `effectiveLadder`. */
   rung: number

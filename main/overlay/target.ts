@@ -21,7 +21,7 @@ export const traitsOf = ({ roomId, lease, ...choices }: OverlayTarget): TargetTr
   customArgs: choices.customArgs?.trim() ?? '',
 })
 
-/** Returns the names of the traits in which a core (or a target) differs from the wanted target. */
+/** Returns the names of the traits that differ. `before` has the traits of the running core or of another target. */
 export function changedTraits(before: TargetTraits, wanted: TargetTraits): (keyof TargetTraits)[] {
   return (Object.keys(wanted) as (keyof TargetTraits)[]).filter((trait) => before[trait] !== wanted[trait])
 }

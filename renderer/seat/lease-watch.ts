@@ -17,7 +17,7 @@ async function takeOverNetwork(): Promise<void> {
   await restartRenewal(Number(roomId))
 }
 
-/** Notices a lost seat whose push was missed. Only a routine `/me` then shows the loss: it no longer names the room. */
+/** Detects a lost seat if the push about it was missed: the next answer to `/me` then names no room or another room. */
 function watchSilentLoss(): () => void {
   const account = useAccount()
   return watch(

@@ -7,7 +7,7 @@ import { cancelJoinAttempt } from './join-attempt'
 import { mirror } from './overlay-state'
 import { roomNetChoice } from './overlay-target'
 
-/** The main process tries twice to stop a core, for 45 s each. An exit waits for it, but must end even if it hangs. */
+/** Leaving fails if the network hasn't stopped within this time. The main process may need 90 s: two tries of 45 s. */
 const STOP_LIMIT_MS = 120_000
 
 /**

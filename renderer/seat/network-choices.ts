@@ -7,7 +7,7 @@ import { effectiveForceRelay, roomNetChoice } from './overlay-target'
 
 /** Applies a changed choice to the running network, which needs a new lease for it. */
 async function applyTo(roomId: number): Promise<void> {
-  // The dialog is locked during this wait, so the wait is limited. The choice is stored, and the renewal continues.
+  // The dialog is locked until `inTime` ends. If the time runs out, the renewal continues with the stored choice.
   if (networkRoomId() === roomId) await inTime(restartRenewal(roomId)).catch(() => {})
 }
 

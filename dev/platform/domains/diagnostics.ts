@@ -54,7 +54,7 @@ export function createDiagnostics(world: World, api: Routes) {
   const reports: Report[] = []
   const digests = new Map<string, string>()
   const answers: ('not-yet' | 'wrong-id')[] = []
-  /** Network tests by their id, with the user and the end of the network. An id can be used for only one test. */
+  /** The user and the end time of each network test, by the test's id. They are kept, so that no id is used twice. */
   const tests = new Map<string, { userId: number; endsAt: number }>()
   const isStanding = ({ endsAt }: { endsAt: number }) => endsAt > world.clock.now()
 

@@ -2,7 +2,7 @@ import type { FromPage, Questions, ToPage } from './messages'
 
 type Listener = (event: unknown, ...args: unknown[]) => void
 
-/** The page's end of the client's channels, and of the stand-in's own `Questions`. */
+/** Creates `ipcRenderer` for the client's bridge script, and `ask` for this shell's own scripts in the page. */
 export function createIpcRenderer(post: (message: FromPage) => void) {
   const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   const listeners = new Map<string, Listener[]>()

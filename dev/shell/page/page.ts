@@ -3,7 +3,7 @@ import { bridgeWorld } from './messages'
 import { guardPermissions } from './permissions'
 import { createWire } from './wire'
 
-// Runs in the page's own world before its scripts. The bridge's world sends the element through which both talk.
+// Runs before the page's scripts. The bridge script sends an element, whose events connect the bridge to the page.
 addEventListener(
   bridgeWorld,
   (event) => {

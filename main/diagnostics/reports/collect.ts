@@ -40,7 +40,7 @@ export async function collectReport(
   const askHelper = (until: AbortSignal) => context.helper(limitedSignal(until, HELPER_LIMIT_MS))
 
   const componentsFound = collectComponents(context, signal)
-  // The environment comes after the components: its script has little time, and three scripts at once would be slow.
+  // The environment's script starts late. Beside the scripts for processes and adapters, it could run out of time.
   const environmentFound = componentsFound.then(() =>
     orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
   )

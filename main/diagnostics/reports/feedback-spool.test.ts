@@ -62,7 +62,7 @@ beforeEach(async () => {
   platform = accept
   vi.mocked(uploadDiagnosticReport).mockImplementation(async (description, context) => {
     const { reportId, persist } = context.delivery!
-    // The real function reads the spool too. This would hang if the spool's queue waited for the report meanwhile.
+    // The real upload also reads the spool. The read would hang if the spool's queue waited for the upload to end.
     const feedback = await context.persistentHistory()
     const report = { report_id: reportId, description, feedback, network_history: context.networkHistory() }
     await persist(gzipSync(JSON.stringify(report)))

@@ -12,7 +12,7 @@ export function createToggleGesture() {
       enabled = seen
       count = 0
     },
-    /** True when this switch completes the gesture. */
+    /** Returns true if the widget was just switched on or off for the fourth time within `WITHIN_MS`. */
     countWidgetToggle(seen: boolean): boolean {
       if (seen === enabled) return false
       enabled = seen

@@ -109,7 +109,7 @@ export function createMessageLists(
     if (since === null) return -1
     const list = listOf(id)
     const last = list.findLastIndex((message) => isConfirmed(message) && createdAt(message) < since)
-    // If the list ends in the past, the messages after it may also be from before this session.
+    // If newer messages aren't loaded yet, they may also be from before this session. No divider is shown then.
     if (last < 0 || (newerPending.has(id) && !list.slice(last + 1).some(isConfirmed))) return -1
     return last + 1
   }

@@ -17,7 +17,7 @@ const lastMessageOf = (row: Conversation) => ({
   last_mention_seq: row.last_mention_seq,
 })
 
-/** Adds service conversations that were just opened. `register` protects them from lists that lack them. */
+/** Adds a service conversation to the list when it is opened. It stays there even if the server's list lacks it. */
 export function createServiceOpens(state: ChatState, unread: Unread, presence: Presence) {
   /** Merges an opened conversation with its local row. `before`: the local settings when the open began. */
   function combine(opened: Conversation, local: Conversation, before?: Settings): Conversation {

@@ -13,7 +13,7 @@ export interface ChatCacheAdapter {
 
 /** Conversations that have changed during the load of a list. Its answer may be older and must not undo that. */
 export interface LoadTracker {
-  /** The local row stays as it is. */
+  /** The ids of conversations whose rows in the answer are ignored. The local rows stay as they are. */
   touched: Set<number>
   /** The conversation was opened or left. The answer can't tell whether the user may see it. */
   registered: Set<number>
@@ -50,7 +50,7 @@ export function createChatState(
     /** The ids of revoked messages, with the time at which the client learned of it. */
     revoked: new Map<number, string>(),
     cursor: undefined as string | undefined,
-    /** The service conversation that was last registered by an open. The server's list may lack it. */
+    /** The id of the service conversation that was opened last. Its row is kept even if the server's list lacks it. */
     lastRegistered: undefined as number | undefined,
 
     rowOf: (id: number | undefined) => conversations.value.find((row) => row.id === id),

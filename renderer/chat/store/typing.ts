@@ -10,7 +10,7 @@ const MAX_STEPS = 12
 export interface StewardToolStep {
   id: string
   tool: string
-  /** Shown while the step is running. */
+  /** Tells the user what the steward is doing, while this step is running. */
   label: string
   doneLabel: string
   state: 'running' | 'done' | 'error'

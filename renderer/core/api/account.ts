@@ -84,7 +84,10 @@ export const getMySteamLibrary = async (): Promise<SteamLibrary> =>
 const getRealname = () => playerApi.playerRealnameStatus()
 export const realnameApi = {
   get: getRealname,
-  /** `_before` is the id of the last verification. Each costs one of few tries, so none may be started twice. */
+  /**
+   * `_before` is the id of the last verification. If the server has a newer one, a request whose answer was lost isn't
+   * sent again: each verification uses up one of the user's few tries.
+   */
   start: defineMutation({
     send: (person: RealnameRequest, _before: number) => playerApi.playerRealname(person),
     invalidates: [],

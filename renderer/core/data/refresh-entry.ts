@@ -45,7 +45,7 @@ async function run(entry: UseQueryEntry, refresh: Refresh): Promise<void> {
     lastRefresh.set(entry, Date.now())
     entry.when = 0
     await waitFor(queryCache().refresh(entry), signal)
-    // If the server didn't answer, it isn't asked again for callers that joined meanwhile. Only a new call asks again.
+    // If the server didn't answer, calls made during this fetch cause no further fetch. Only a later call does.
   } while (refresh.dirty && !(entry.state.value.error instanceof NoAnswerError))
 }
 

@@ -23,7 +23,7 @@ export const apiClient = {
 
 const SLOW_MS = 120_000
 
-/** Sends the requests of the endpoint families. */
+/** Sends the requests of `roomApi` and the other endpoint families. Throws if a reply lacks the expected data. */
 export async function typedRequest({
   path,
   noReply,

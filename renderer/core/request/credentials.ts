@@ -58,7 +58,10 @@ export async function setClientOnlineId(id: string): Promise<void> {
   if (clientOnlineId === id) since.value = startedAt
 }
 
-/** Called before the page ends its online session itself. The caller must sign out afterwards. */
+/**
+ * Called before the page ends its online session, so that a refused request isn't taken for a sign-in elsewhere. The
+ * caller must sign out afterwards.
+ */
 export function giveUpOnlineSession(): void {
   isGivenUp = true
 }

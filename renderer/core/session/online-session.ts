@@ -99,7 +99,7 @@ export async function logout(): Promise<void> {
   closeSocket()
   try {
     if (getClientOnlineId()) {
-      // Comes first: the network borrowed for a test can't be returned after the session has ended on the server.
+      // This ends a running network test, which must return its network before the session ends on the server.
       await inTime(bridge().app.setOnlineSession(null), FAREWELL_MS).catch(() => {})
       if (getToken() === token) await endOnServer()
     }

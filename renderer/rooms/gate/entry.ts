@@ -30,7 +30,7 @@ const newestRun = shallowRef<{ roomId: number } | null>(null)
 /** The room that the user is entering, or 0. Its join button shows this. */
 export const gatedRoomId = computed(() => newestRun.value?.roomId ?? 0)
 
-/** Called when the user has gone elsewhere. Late answers then ask nothing and take no seat. An open question stays. */
+/** Cancels the running entry: it opens no further question and gives back a late seat. An open question stays open. */
 export function abandonRoomEntry(): void {
   newestRun.value = null
 }

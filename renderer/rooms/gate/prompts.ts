@@ -93,7 +93,10 @@ function takeOver(slot: Ref<Prompt | null>, prompt: Prompt): boolean {
 const isFull = ({ player_count: count, max_players: most }: GateRoom) =>
   count != null && most != null && count >= most
 
-/** `message` is the server's reply to the typed password, which is sent again. Without a reply, it is skipped. */
+/**
+ * Replaces the password question with the staff confirmation. `message` is the server's reply to the password `typed`,
+ * which is sent again with the confirmation. Without `message`, no password is sent.
+ */
 export function passwordToStaffConfirm(prompt: PasswordPrompt, typed: string, message?: string): void {
   if (!takeOver(passwordPrompt, prompt)) return
   const { room, resolve } = prompt

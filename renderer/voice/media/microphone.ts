@@ -33,7 +33,7 @@ export function createMicrophone(link: Link) {
   const isDead = () => rawTrackOf(microphoneOf(room)?.track)?.readyState === 'ended'
   const close = () => void set(false).catch(link.notify)
 
-  /** Closes a microphone that has lost its device in a failed restart. Only a muted track can get a new device. */
+  /** Closes the microphone if a failed restart has ended its track. The next unmute then captures a new track. */
   function closeIfDead() {
     if (!isDead()) return
     refreshMicState()

@@ -38,7 +38,7 @@ const useStore = defineStore('roomTeams', () => {
 
   const activeRoomId = () => activeRoom.value?.id ?? null
   const soundsFor = createTeamSoundRule()
-  /** The user whose team was last requested to change. */
+  /** The id of the user whom the last call of `change` moves. */
   let member = 0
 
   const sync = new TeamSnapshotSync({

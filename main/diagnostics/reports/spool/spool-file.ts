@@ -34,7 +34,7 @@ interface RatingEntry extends FrozenEntry {
 }
 interface SignalEntry extends FrozenEntry {
   rating?: undefined
-  /** `id` stays the same. The entry itself gets a new id if data is added when it is already part of a report. */
+  /** Data that comes after the entry was put into a report makes a new entry. `signal.id` is the same in both. */
   signal: { kind: SignalKind; id: string; room_id: string; data: Fields }
 }
 export type FeedbackEntry = RatingEntry | SignalEntry

@@ -56,7 +56,7 @@ export function useClubPage() {
     visit = visits.begin()
     for (const reset of resets) reset()
   }
-  // Synchronous, so that after an `await`, `visit` alone tells whether club, account and page are still the same.
+  // Without `sync`, code after an `await` could run before `leave` aborts its `visit`, and change the next club's page.
   watch([clubId, accountEpoch, () => session.value?.id], leave, { flush: 'sync' })
   onScopeDispose(leave)
 
