@@ -56,7 +56,7 @@ test('a room that opens takes no open menu, no place on the page, and no words t
   await menu.waitFor()
   controls().push(userId(), { type: 'push.gathering.host', room_id: 7 })
   await page.getByText('你的组局已开房').waitFor()
-  // The notice makes the frame above the page higher. The page scrolls with it once the pointer has left the button.
+  // Once the pointer has left the button, the notice pushes the content down, and the page scrolls to make up for it.
   await page.mouse.move(5, 300)
   await expect.poll(() => lobby.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(60)
   expect(await menu.count()).toBe(1)
@@ -92,7 +92,7 @@ test('a notice moves nothing from under the pointer, nor from where it is going'
   controls().push(userId(), { type: 'push.event.reminder', title: '春季杯' })
   await page.getByText('「春季杯」一小时后开赛').waitFor()
   expect(await place()).toBe(before)
-  // The pointer is on its way to another room's button.
+  // The pointer is now on its way to another room's button, so the page must still not move.
   await rooms.getByRole('heading').nth(1).hover()
   expect(await place()).toBe(before)
   await page.mouse.move(5, 300)
@@ -142,7 +142,7 @@ test('after a failure the keyboard goes on where it was, in a form and in a ques
   await button('创建房间').click()
   const title = page.getByRole('dialog', { name: '创建房间' }).getByLabel('房间名', { exact: true })
   await title.fill('今晚开黑')
-  // Enter doesn't send the form before the games are loaded.
+  // This button is enabled once the games are loaded. Before that, Enter doesn't send the form.
   await page.getByRole('button', { name: '创建并进入', disabled: false }).waitFor()
   controls().next.fail('POST /rooms', { status: 503 })
   await title.press('Enter')

@@ -6,7 +6,7 @@ import type { MainWindowBridge } from '../bridge'
 import { teammates, type DemoAccount } from '../dev/platform'
 import { startClient, type Client } from './client'
 
-// These tests take minutes: a window of quality lasts one minute, and so does the wait for the next upload.
+// These tests take minutes: a report on bad quality covers the minute after it, and uploads are a minute apart.
 vi.setConfig({ testTimeout: 240_000 })
 const patience = { timeout: 120_000 }
 
@@ -140,7 +140,7 @@ test.concurrent('a low rating is reported for the account that gave it, and a sp
   expect(network_history.automatic_ratings).toMatchObject([{ rating: { ratingId: 5 } }])
   expect((await readSpool(client)).batch).toEqual(batch)
 
-  // The client stores the server's answer in this file. The test waits for it, as it would overwrite the spoilt text.
+  // The client writes the server's answer into this file. The test must wait for that before it spoils the file.
   await expect.poll(async () => (await readSpool(client, second)).last_status).toBe(200)
   await writeFile(spoolFile(client, second), '{"schema_version":1')
   await rate(page, 6)

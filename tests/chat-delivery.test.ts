@@ -97,7 +97,7 @@ test('200 messages from both sides survive a cut socket, lost answers and an out
   await settled()
 
   for (const on of both) {
-    // Retries one message at a time: those whose answers were lost may turn out to be sent at any moment.
+    // Clicks one button at a time: others may disappear, because their messages turn out to be sent.
     const retryFirst = () =>
       failed(on).evaluateAll((buttons: HTMLElement[]) => (buttons[0]?.click(), buttons.length))
     await expect.poll(retryFirst, patiently).toBe(0)

@@ -20,7 +20,7 @@ beforeAll(async () => {
   await page.setViewportSize({ width: 1400, height: 820 })
   if (await button('展开完整社交层').isVisible()) await button('展开完整社交层').click()
   await page.getByRole('navigation', { name: '社交导航' }).getByRole('button', { name: /^管家/ }).click()
-  // The tab opens the steward's latest conversation by itself, which covers the list.
+  // The tab opens the latest conversation by itself, so the test has to return to the list.
   await button('返回列表').click()
   await page.locator('.conversation-row', { hasText: '萤火联机社' }).first().click()
 })

@@ -156,7 +156,7 @@ export async function startClient({
   }
 }
 
-/** For tests that set the tray or the chat's cache themselves: conversations that arrived would overwrite both. */
+/** Keeps conversations away from the client: they would overwrite the tray or the chat cache that a test has set. */
 export function holdBackChat({ platform: { controls } }: Client) {
   controls.refuseSockets(true)
   controls.next.hang('GET /conversations', Infinity)

@@ -11,7 +11,7 @@ const STEP_S = 2
 export async function holdClock(client: Client) {
   const page = await client.page()
   await page.clock.install()
-  // Timers that were started before `install` can't be skipped, and the page can't even clear them any more.
+  // Timers that were started before `install` can't be skipped, nor cleared by the page. The reload replaces them.
   await page.reload()
 
   /** Gives earlier requests the time for their answers. Uses a socket, which doesn't wait for other requests. */

@@ -23,7 +23,7 @@ const isLateReport = (message: ConsoleMessage) =>
 async function sitDown(client: Client, place: number, complaints: string[]) {
   const account = client.platform.accounts[place]!
   const main = await client.page()
-  // Without a graphics card, the snow on the events page is slow to draw.
+  // On a machine without a graphics card, animations are slow to draw, so the pages are told to avoid them.
   await main.emulateMedia({ reducedMotion: 'reduce' })
   const pages = main.context()
   pages.on('weberror', (error) => complaints.push(String(error.error())))

@@ -43,7 +43,7 @@ test('after signing in a user looks through the events, takes a poster along and
 })
 
 test('in a narrow window a finger turns the events over', async () => {
-  // With reduced motion, the events don't change by themselves.
+  // With reduced motion, the events don't change by themselves, so only the finger can turn them.
   await page.emulateMedia({ reducedMotion: 'reduce' })
   await page.setViewportSize({ width: 380, height: 700 })
   await title('方块冬季杯').waitFor()

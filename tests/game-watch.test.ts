@@ -41,7 +41,7 @@ test('a game that starts and crashes beside a room is noticed by the page, and r
   await page.getByRole('article', { name: '矿洞专用' }).getByRole('link', { name: '加入' }).click()
   await page.getByRole('status').getByText('房间网络已建立').waitFor()
 
-  // A game that the client finds at its first look was already running before the user entered the room.
+  // The client's first look finds games that may have started long before. They count as running, not as started.
   await expect.poll(() => heard(earlier.pid), patience).toMatchObject([{ kind: 'game.running' }])
   const game = startGame()
   await expect

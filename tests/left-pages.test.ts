@@ -20,7 +20,7 @@ test('nothing of a page stays in memory once the user has left it', async () => 
     await page.evaluate((hash) => (location.hash = hash), `#${address}`)
     await page.waitForFunction((name) => {
       const shown = document.querySelector('.page')
-      // The previous page stays in the document until the next one is loaded.
+      // The previous page stays in the document until the next one is loaded, and must not be taken for it.
       if (!shown || Object.values(leftPages).some((left) => left.deref() === shown)) return false
       leftPages[name] = new WeakRef(shown)
       return true

@@ -58,7 +58,7 @@ function openRoom(part: Partial<Room>) {
   return opened
 }
 
-/** Ends the trouble with a route only after the user's click. Before it, the client could succeed by itself. */
+/** Holds back the route's requests until `press` has clicked. Otherwise, the client could succeed before the click. */
 async function holdBack(route: string, press: () => Promise<void>) {
   controls().next.clear()
   controls().next.hang(route, Infinity)

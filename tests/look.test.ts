@@ -100,7 +100,7 @@ test.each(['win32', 'darwin'] as const)('on %s the frame holds every notice at o
   await page.getByText('「方块冬季杯」一小时后开赛').waitFor()
   await expectFlawless(page)
 
-  // This page has a picture behind the title bar.
+  // This page has a picture behind the title bar, whose words must stay readable.
   await page.getByRole('button', { name: '去看看' }).click()
   await page.getByRole('heading', { name: '方块冬季杯' }).waitFor()
   await expectFlawless(page, [380, 1400])

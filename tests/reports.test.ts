@@ -21,7 +21,7 @@ test('what the page and the main process throw is reported once each, without pa
   await go(page, '/join/ABCD?pwd=hunter2')
   await page.getByRole('link', { name: '去野球场' }).waitFor()
 
-  // The page reports one failure at a time. The main process has received it when it answers the next request.
+  // While the page reports an error, it drops all others. The report has arrived when the next request is answered.
   const fail = (message: string) =>
     page.evaluate(async (message) => {
       const error = new Error(message, { cause: 'GET /a?access_token=abc123&page=2' })

@@ -44,7 +44,7 @@ test('a sign-out that could not be written is written later, and holds at the ne
   await expect.poll(client.output).toContain('保存设置失败')
   await rm(dataFile('preferences.json'), { recursive: true })
   const stored = async () => JSON.parse(await readFile(dataFile('preferences.json'), 'utf8')) as unknown
-  // The time until the next try is about as long as the folder has been there.
+  // Each failed write doubles the pause before the next try, so this may take as long as the folder was there.
   await expect.poll(stored, { timeout: 30_000 }).toMatchObject({ tokenEnc: null })
 
   await client.restart()

@@ -88,12 +88,12 @@ test('whoever finds no answer in the articles writes a ticket, is answered, answ
     expect.stringMatching(/^沃斯拉客服[^]*增强连接$/),
     expect.stringMatching(/^我[^]*\n好了$/),
   ])
-  // The push may show the answer while its request is still running. The field is emptied after the request.
+  // The push may show the user's answer before the request has ended. The field is emptied only at its end.
   await expect.poll(() => page.getByPlaceholder('补充点什么…').inputValue()).toBe('')
 
   support.solve(id)
   await button('跳过').waitFor()
-  // `solve` causes two pushes, and the second may open the question again.
+  // `solve` causes two pushes. The second may open the question again, which the test then skips again.
   await expect
     .poll(async () => {
       for (const skip of await button('跳过').all()) await skip.click()
@@ -194,7 +194,7 @@ test('whatever the server does, each tab says how things stand, and can be read'
   await reopen(/帮助中心/)
   await loading().waitFor()
   await examine('articles on their way')
-  // The hanging requests may have timed out during `examine`.
+  // The hanging requests may have timed out during `examine`, so the page is loaded again.
   await reopen(/我的反馈/)
   await loading().waitFor()
   await tab(/联系客服/).click()

@@ -51,7 +51,7 @@ test('opened while its owner is moved to another team and back, a microphone sta
   await guest.button('打开麦克风').waitFor()
 
   controls().stallSockets()
-  // This has the effect of a move and the way back: the guest only hears of a newer membership in the same team.
+  // The guest stays in the same team, but gets a new membership in it, as after a move to another team and back.
   asHost(`PUT /rooms/${roomId}/members/${guest.id}/team`, { team_id: 0 })
   await guest.openMicrophone()
   controls().flow()
@@ -95,7 +95,7 @@ test.each([
   await expect.poll(() => line.has(signal)).toBe(true)
   if (signal !== 'addTrack') controls().teammates.mute(roomId, guest.id, true)
   controls().flow()
-  // The media client itself would give up after ten seconds.
+  // The media client itself would give up only after ten seconds. The user must not wait that long.
   const inTime = { timeout: 8_000 }
   const deafen = guest.bar.getByRole('button', { name: /^耳机静音/, disabled: false })
   await Promise.all([guest.button('房主已将你静音').waitFor(inTime), deafen.waitFor(inTime)])

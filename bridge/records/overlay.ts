@@ -140,7 +140,7 @@ export interface OverlayState {
   peers: OverlayPeer[]
   rxBytesPerSec: number
   txBytesPerSec: number
-  /** The failure, or the current step while preparing. */
+  /** A text for the user: what has failed or, in the phase `preparing`, what the client is doing. */
   error: string | null
   errorClass: OverlayErrorClass
   diagnostics: OverlayFinding[]

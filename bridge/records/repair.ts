@@ -33,7 +33,7 @@ export interface RepairProgressEvent {
   operationId: string
   stage: RepairStage
   state: 'running' | 'succeeded' | 'failed'
-  /** The time of the change in the install log. Only on Windows. */
+  /** The time that the installer's log gives for this event. Only on Windows. */
   at?: string
   elapsedMs?: number
   errorCode?: number

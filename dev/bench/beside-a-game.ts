@@ -91,7 +91,7 @@ async function inRoom() {
     await sleep(PAGE_SECONDS * 1000)
   }
   await enterFullRoom(client)
-  // The empty window is opened only now, because the system may take memory from a window that is idle for long.
+  // The system may take memory from a window that is idle for long, so the empty window is opened only now.
   const empty = await openEmpty(client)
   try {
     await sleep(COLLECT_SECONDS * 1000)

@@ -50,7 +50,7 @@ async function createMeter(page: Page) {
       return ((await read('TaskDuration')) - before) * 1000
     },
     async memory() {
-      // The first pass frees script objects, the second pass the nodes that these objects have held.
+      // The first garbage collection frees script objects, the second the nodes that these objects have held.
       for (let pass = 0; pass < 2; pass++) await session.send('HeapProfiler.collectGarbage')
       const { usedSize, embedderHeapUsedSize } = await session.send('Runtime.getHeapUsage')
       return { mebibytes: (usedSize + embedderHeapUsedSize) / 2 ** 20, nodes: await read('Nodes') }
@@ -90,7 +90,7 @@ async function keyPresses(page: Page, meter: Meter, full: string, empty: string)
   await open(page, full)
   for (let held = PAGE; held < HELD; held += PAGE) await scrollBack(page)
   const rounds: [number, number][] = []
-  // The two are measured in turns, so that the warm-up affects both.
+  // The two conversations are measured in turns, so that the warm-up affects both.
   for (let round = 0; round < ROUNDS; round++) rounds.push([await costIn(empty), await costIn(full)])
   const rows = await page.locator('.chat-panel [data-key]').count()
   if (rows !== HELD) throw new Error(`the measured conversation shows ${rows} messages`)

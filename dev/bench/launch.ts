@@ -24,7 +24,7 @@ async function time(start: () => Promise<Client>, selector: string): Promise<Sta
       BrowserWindow.getAllWindows()[0]?.webContents.executeJavaScript(
         `document.querySelector(${JSON.stringify(selector)}) !== null`,
       )
-    // `executeJavaScript` fails while the page is being replaced.
+    // `executeJavaScript` fails while the page is being replaced. The element then counts as not shown yet.
     while (!(await isShown()?.catch(() => false))) await new Promise((resolve) => setTimeout(resolve, 5))
     return process.pid
   }, selector)

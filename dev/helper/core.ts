@@ -85,7 +85,7 @@ export function createSimulatedCore({ script, peers, log, now }: Deps) {
     if (age < CONNECT_MS || script.deadRungs.has(run.rung.name ?? '')) return [own]
     const traffic = { rx_bytes: size(age * BYTES_PER_MS), tx_bytes: size((age * BYTES_PER_MS) / 3) }
     const entry = { ...row, id: '2', ipv4: '', hostname: 'PublicServer_dev', cost: 'p2p', lat_ms: '9.00' }
-    // `peers` is called each time, because people come and go while the core runs. The address gives each a lasting id.
+    // `peers` is called each time, because people come and go while the core runs. Addresses serve as lasting ids.
     const others = peers(run.config).map((peer) => ({
       ...row,
       ...traffic,

@@ -70,7 +70,7 @@ export async function startHelper(options: HelperOptions = {}) {
     async stop() {
       await service.stop()
       await commands.stop()
-      // Programs that a command has started may keep its output files open a moment longer.
+      // Programs that a command has started may keep its output files open for a moment, so the removal is retried.
       await rm(folder, { recursive: true, force: true, maxRetries: 10 })
     },
   }

@@ -131,7 +131,7 @@ export function createMethods({ build, core, repairCommands, script }: Deps): Re
       })
       return { targets: answers }
     },
-    // `present` would mean a crash, and the client would report every game that is closed.
+    // With the status `present`, the client would report a crash of every game that the user closes.
     GameCrashCollect: ({ pid }) => ({ status: 'not_found', pid, records: [] }),
 
     ...repairCommands,

@@ -28,7 +28,7 @@ function tell(state) {
     try {
       return renameSync(`${file}.new`, file)
     } catch (error) {
-      // Windows refuses to replace the file while the client reads it.
+      // Windows refuses to replace the file while the client reads it, so the loop tries again.
       if (tries === 0) throw error
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 25)
     }

@@ -59,7 +59,7 @@ export function createChannels({ rights, log }: MediaDeps) {
     review,
     serve(socket: WebSocket, grant: Grant, resumes: boolean) {
       if (resumes) return refuseResume(socket)
-      // A real server sends a new token when rights change. Here the old token comes again, so its rights are replaced.
+      // The token may list old rights, which are replaced here. Only a real server sends a new token when they change.
       serveClient(socket, { ...grant, ...rights(grant.channel, grant.identity) }, open(grant.channel), log)
     },
     speak(grant: Grant, on: boolean) {

@@ -105,7 +105,7 @@ export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unk
       const track = new MediaStreamTrack({ kind: 'audio' })
       function pass(packet: RtpPacket) {
         const copy = packet.clone()
-        // The numbers of these extensions hold only for the sender's connection. Here they would mean something else.
+        // The ids of these extensions hold only for the sender's connection, so the extensions are removed.
         copy.header.extension = false
         copy.header.extensions = []
         track.writeRtp(copy)
@@ -114,7 +114,7 @@ export function createOutgoing(tell: (signal: Signal) => void, fail: (error: unk
       listeners.add(pass)
       waiting.push(() => connection.addTransceiver(track, { direction: 'sendonly', streams }))
       offer().catch(fail)
-      // Only the sound ends. The track stays until the client drops it, when its owner no longer lists it.
+      // Ends only the sound. The client drops the track itself, when the track's owner no longer lists it.
       return () => void listeners.delete(pass)
     },
     async accept({ sdp }: SessionDescription) {

@@ -19,7 +19,7 @@ export function createMediaServer(deps: MediaDeps) {
   const sockets = new WebSocketServer({ noServer: true })
   let channels: Channels | undefined
   let loading: Promise<Channels> | undefined
-  // WebRTC takes half a second to load, and most runs of the platform never need it.
+  // WebRTC takes half a second to load, and most runs of the platform never need it, so it is loaded on demand.
   const load = () => (loading ??= import('./channels').then((code) => (channels = code.createChannels(deps))))
   const grantOf = (query: URLSearchParams) => readGrant(query.get('access_token') ?? '', deps.now())
 

@@ -101,7 +101,7 @@ class App extends EventEmitter implements Supported {
 
   /** Starts the one browser that shows all windows. Its data lies in the user-data folder as set at the first call. */
   startBrowser(): Promise<Browser> {
-    // A second start of the application has already quit here. The browser of the first start uses the same folder.
+    // A second start of the application has quit by now. It must open no browser in the folder of the first start.
     if (this.phase === 'gone') return Promise.reject(new Error('The application has quit'))
     if (this.browser) return this.browser
     this.browser = launchBrowser(path.join(ensureFolder(this.getPath('userData')), 'Browser'))
@@ -129,8 +129,8 @@ class App extends EventEmitter implements Supported {
   }
 
   /**
-   * Quits without a call from a script, for example by Cmd+Q. In this case the shell runs all microtasks before it
-   * checks whether a listener has refused. A refusal then also stops a quit that a microtask has begun.
+   * Quits as Cmd+Q does, without a call from a script. The shell then runs all microtasks before it checks whether a
+   * `before-quit` listener has refused. If a microtask has called `quit` meanwhile, the refusal stops that quit too.
    */
   async quitFromOutside() {
     if (this.phase !== 'running') return

@@ -38,7 +38,7 @@ const flags = [
     'DialMediaRouteProvider',
     'HttpsUpgrades',
     'LocalNetworkAccessChecks',
-    // Every window would load two more pages, for the suggestions of the address bar.
+    // With these two, every window would load two more pages, for the suggestions of the address bar.
     'WebUIOmniboxPopup',
     'WebUIOmniboxAimPopup',
   ]}`,
@@ -111,7 +111,7 @@ export async function launchBrowser(folder: string) {
     /** Returns the address at which other programs can reach the pages. Waits until the browser has opened the port. */
     async endpoint() {
       if (settings.debugPort) return `http://127.0.0.1:${settings.debugPort}`
-      // The file exists for a moment before its first line is written.
+      // The browser creates the file a moment before it writes the port into it.
       const port = () => existsSync(portFile) && /^(\d+)\n/.exec(readFileSync(portFile, 'utf8'))?.[1]
       while (!port()) await new Promise((resolve) => setTimeout(resolve, 5))
       return `http://127.0.0.1:${port()}`

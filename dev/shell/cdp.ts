@@ -43,7 +43,7 @@ export function connect(toBrowser: Writable, fromBrowser: Readable) {
       return
     }
     const heard = listeners.get(message.sessionId ?? '')?.get(message.method!) ?? []
-    // In a microtask, an error in a listener can't stop the reading. Replies use microtasks, too, so the order is kept.
+    // Listeners run in microtasks, where an error can't stop the reading. Replies do too, so messages keep their order.
     for (const listener of heard) queueMicrotask(() => listener(message.params as never))
   }
 

@@ -82,7 +82,7 @@ function run(contents: WebContents, frame: WebFrameMain, message: Question) {
   const handler = handlers.get(message.channel)
   if (!handler) {
     const error = new Error(`No handler registered for '${message.channel}'`)
-    // The stack would only show lines of this file, which explain nothing in the log.
+    // The stack isn't logged, because all its lines would be from this file and explain nothing.
     error.stack = String(error)
     throw error
   }

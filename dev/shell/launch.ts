@@ -142,7 +142,7 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
   })
 
   let isKilled = false
-  // The last message may be read after the process has ended.
+  // The process may end before its last message is read, which can be the request for a restart.
   const allHeard = new Promise((resolve) => child.once('disconnect', resolve))
   const successor = Promise.all([ended, allHeard]).then(
     () => (relaunch && !isKilled ? launch(options, relaunch) : null),
@@ -152,7 +152,7 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
   let count = 0
   const desktop = new Proxy({} as RemoteDesktop, {
     get: (_target, name) => {
-      // `await` reads `then` to find out whether an object is a promise.
+      // `await` reads `then`. If this were a function, `desktop` would be taken for a promise.
       if (typeof name === 'symbol' || name === 'then') return undefined
       return (...callArgs: unknown[]) =>
         new Promise((resolve, reject) => {

@@ -27,7 +27,7 @@ function birthOf(pid: number | string) {
 }
 
 function isAlive(holder: string) {
-  // Another process has just created the lock file, but hasn't written its id into it yet.
+  // The lock file is still empty if another process has just created it and is about to write its id.
   if (holder === '') return true
   const [pid = '', birth = ''] = holder.split(' ')
   try {

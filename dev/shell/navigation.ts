@@ -72,7 +72,7 @@ export function createNavigation(contents: WebContents, line: Promise<Line>) {
       const failedUrl = facts.unreachableUrl
       frame.navigated(failedUrl ? { ...facts, url: failedUrl } : facts)
       if (isMain(frame)) isErrorPage = Boolean(failedUrl)
-      // If the main process started the load, `go` reports the failure: the reply there has the exact reason.
+      // `go` reports failed loads that the main process has started, because the browser tells `go` the exact reason.
       if (failedUrl && !(isMain(frame) && load))
         fail(frame, failedUrl, lastErrors.get(facts.id) ?? loadError('Failed'))
       if (!failedUrl && isMain(frame)) contents.emit('did-navigate', createEvent({}), frame.url, 200, 'OK')

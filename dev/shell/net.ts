@@ -24,7 +24,7 @@ export function mapHosts() {
     symbol,
     object & { constructor: new (options: object) => object }
   >
-  // Node.js creates the agent only when a part of `fetch` is first used.
+  // Node.js creates the agent only when a part of `fetch` is first used, so `Response` is read here.
   Reflect.get(globalThis, 'Response')
   const Agent = globals[slot]?.constructor
   if (!Agent) throw new Error('This Node.js keeps its HTTP agent elsewhere: hosts can not be mapped')
@@ -64,7 +64,7 @@ function mapSystemCalls() {
   syncBuiltinESMExports()
 }
 
-/** The shell's older client, with events. Libraries accept that of Node.js instead, but it doesn't follow redirects. */
+/** Replaces the shell's HTTP client by that of Node.js. Libraries accept it, but it doesn't follow redirects. */
 function request(options: ClientRequestConstructorOptions) {
   const { protocol = 'http:', hostname = '', port = '', method, path, headers } = options
   return httpRequest({

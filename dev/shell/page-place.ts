@@ -41,7 +41,7 @@ export function createPagePlace({ browser }: Browser, line: Line, windowId: numb
         await Promise.all([set({ windowId, bounds: outerBounds(bounds) }), sizePage(line, bounds)])
         return
       }
-      // The browser refuses a state and a place in the same command.
+      // The browser refuses a command that has both a state and a place, so each gets its own command.
       last = ''
       await set({ windowId, bounds: { windowState: state } })
       if (state === 'normal') await set({ windowId, bounds: around(bounds) })

@@ -34,7 +34,7 @@ interface Target {
   sessionId: string
 }
 
-/** Pages that wait for their scripts, and callers that wait for a page, by page id or by the mark in the address. */
+/** Pages that wait for their scripts, and callers that wait for a page, by page id or by an address with `MARK`. */
 const arrivals = new Map<string, (target: Target) => void>()
 const arrived = new Map<string, Target>()
 const MARK = 'data:text/html,'
@@ -47,7 +47,7 @@ async function connect() {
   const browser = await app.startBrowser()
   browser.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo, waitingForDebugger }) => {
     if (targetInfo.openerId) {
-      // A page has opened this window. The main process has already been asked, and the answer is always no.
+      // A page has opened this window. The main process refuses all such windows, so the window is closed.
       browser
         .page(sessionId)
         .send('Runtime.runIfWaitingForDebugger')
@@ -65,7 +65,7 @@ async function connect() {
     ends.get(sessionId)?.()
     ends.delete(sessionId)
     browser.forget(sessionId)
-    // If the browser is visible, the user can close its windows directly.
+    // If the browser is visible, the user can close its windows. The application's window must then close too.
     frames.get(targetId ?? '')?.contents.emit('-closed')
   })
   const filter = [{ type: 'page' }]
@@ -91,7 +91,7 @@ async function pageScripts() {
   return scripts
 }
 
-/** Only for the client's own pages, which come from files or from the development server on this machine. */
+/** Fills the local storage of the client's own pages, which come from files or from the development server. */
 const storageScript = () => `if (/^(file|http):$/.test(location.protocol)) {
   for (const [key, value] of Object.entries(${JSON.stringify(settings.localStorage)})) localStorage[key] ??= value
 }`
@@ -146,7 +146,7 @@ export async function openPage(
     options.session.contextId(),
   ])
   const bridge = bridgeScript(runtime.bridge, options)
-  // Only windows that are created through the protocol can have a session of their own, and these have tabs.
+  // Only the protocol can open a window with a session of its own, but the windows that it opens have tabs.
   const hasTabs = settings.headless || browserContextId !== undefined
   const { targetId, sessionId } = await (hasTabs
     ? openTabbedWindow(browser, options.place, browserContextId)

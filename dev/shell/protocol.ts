@@ -24,7 +24,7 @@ export function createProtocol() {
     },
     isProtocolHandled: (scheme: string) => handlers.has(scheme),
     registerSchemesAsPrivileged(_schemes: CustomScheme[]) {
-      // Here, the privileges have no effect. Only the time of the call is checked, because the shell insists on it.
+      // The privileges have no effect in this stand-in. It only refuses a call that comes too late, as the shell does.
       if (app.isReady())
         throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready')
     },

@@ -54,7 +54,7 @@ export async function watchRequests({ browser }: Browser) {
       return fulfil(paused, frame && keepsKey(frame, url) ? 'keep' : 'pass')
 
     if (resourceType === 'Document') {
-      // A document without a known frame belongs to a window that a page has tried to open.
+      // A document without a known frame belongs to a window that a page has tried to open, which is never allowed.
       if (!frame) return refuse(paused)
       if (!frame.contents.gate.allows(frame, request.url, Boolean(paused.redirectedRequestId)))
         return refuse(paused)

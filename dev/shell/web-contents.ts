@@ -72,7 +72,7 @@ export class WebContents extends EventEmitter implements Supported {
       this,
       this.page.then(({ line }) => line),
     )
-    // If the browser doesn't start, every call on this page fails. This line reports it for windows without any call.
+    // If the browser doesn't start, every call on this page fails. The error is printed in case nobody calls.
     this.page.catch((error: Error) => this.isDestroyed() || console.error('[shell]', error.message))
   }
 
@@ -92,7 +92,7 @@ export class WebContents extends EventEmitter implements Supported {
       const { frameId, isDefault } = context.auxData as unknown as { frameId: string; isDefault: boolean }
       const frame = frames.get(frameId)
       if (!frame) return
-      // Other programs that control the browser create their own worlds in the same documents.
+      // Other programs that control the browser create their own worlds in the document. These are ignored.
       if (!isDefault && context.name !== bridgeWorld) return
       contexts.set(context.id, frame)
       frame.worlds[isDefault ? 'page' : 'bridge'] = context.id

@@ -17,7 +17,7 @@ export function refuseWindowsPrograms() {
   prototype.spawn = function (options) {
     if (!/^[a-z]:\\/i.test(options.file)) return spawn.call(this, options)
     this._handle.spawn = () => -os.constants.errno.ENOENT
-    // Without a process at their other end, pipes would cause errors of their own.
+    // The process will be missing, and pipes to it would cause errors of their own.
     return spawn.call(this, { ...options, stdio: 'ignore' })
   }
 }

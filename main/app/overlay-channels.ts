@@ -41,7 +41,7 @@ export function serveOverlayChannels(registry: IpcRegistry, deps: Deps) {
       if (target) {
         setOverlayRequester(deps.onlineSession())
         roomOverlay.want(target, force)
-        // If the network fails at once, the pages hear of it before this reply. The reply must not hold an older state.
+        // If the network fails at once, pages hear it before this reply. An older state here would hide the failure.
         await setImmediate()
         return roomOverlay.current()
       }

@@ -103,7 +103,7 @@ export async function onAppReady(services: Services, { errors, resetBounds, quit
   })
   const { notifications } = serveChannels(registry, { services, errors, menu, quitPath })
 
-  // In development, the page server forwards the API requests.
+  // In development, API requests go to the page server, which forwards them to the platform.
   const apiHost = (kind === 'development' && rendererUrl) || site.apiOrigin
   services.catalog.startCatalogRefresh(new URL('/api/v1', apiHost).href)
   void identity.sendLifecycleReport('launch')

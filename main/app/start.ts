@@ -75,7 +75,7 @@ export function startClient() {
   const { windows, opener, links, tray } = services
   const quitPath = installQuitPath(services)
 
-  /** Called at another start in development, which brings its own page server. The old page server may be gone. */
+  /** Called at another start in development. Loads the page from the new page server, as the old one may be gone. */
   function followPageServer(rendererUrl: string) {
     profile = { kind: 'development', rendererUrl }
     const window = windows.getMainWindow()

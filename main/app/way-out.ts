@@ -75,7 +75,7 @@ export function createWayOut(deps: Deps) {
       return true
     },
 
-    /** Whether the installer may run now. It would end the next client, and a shutdown would interrupt the update. */
+    /** Whether the installer may run now: not if another client follows, which it would end, nor in a shutdown. */
     mayInstall: () => reason === 'update' || (reason === 'quit' && !lateStart),
 
     /** Returns null if no client follows this one, else the arguments of all late starts, the newest first. */

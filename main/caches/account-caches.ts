@@ -23,7 +23,7 @@ export function createAccountCaches({ directory }: { directory: () => string }) 
   async function removeOthers() {
     const names = await readdir(root()).catch(() => [])
     for (const name of names.filter(isOthers)) {
-      // Virus scanners lock files for a moment. The removal is repeated, because the next one may come much later.
+      // Virus scanners lock files for a moment, so `rm` tries again. The next `removeOthers` may come much later.
       const removed = rm(path.join(root(), name), { recursive: true, force: true, maxRetries: 10 })
       await removed.catch((error: unknown) => console.warn('[client] 清理账号缓存失败', error))
     }

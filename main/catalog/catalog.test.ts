@@ -25,7 +25,7 @@ const games = (...names: string[]) =>
 let platform: Platform
 let home: string
 let pushed: CatalogCache[]
-/** Replies that are given instead of the platform's, by a part of the requested address. */
+/** Replies that are given instead of the platform's. Each key is a part of the requested address. */
 const answers = new Map<string, () => Response>()
 let catalog: ReturnType<typeof createCatalog>
 let call: (channel: 'catalog:get' | 'catalog:refresh') => Promise<any>
@@ -195,7 +195,7 @@ test('pictures that the catalog no longer shows go; downloads under way stay', a
   listGames('new')
   platform.controls.next.hang('GET /media/pictures/cover/new.svg')
   const hash = mediaHash(games('new')[0]!.cover_url)
-  // This download begins before the refresh, which removes temporary files that belong to no running download.
+  // The refresh below removes the temporary files of ended downloads. The file of this running download must stay.
   void catalog.media.prefetchMedia({ ...catalog.getCatalog(), games: games('new') as never })
   for (const processId of [process.pid, 1]) writeFileSync(media(`${hash}.${processId}.tmp`), 'half')
   await refresh()

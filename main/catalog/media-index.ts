@@ -14,7 +14,7 @@ export const INDEX_FILE = 'index.json'
 /** Changes are collected for this long: each write takes time, and a new catalog brings hundreds of pictures. */
 const SAVE_DELAY = 1000
 
-/** The type is later sent as a header, and a `Response` can't be created with other characters in a header. */
+/** Only printable ASCII is accepted: the type is later sent as a header, where other characters can cause an error. */
 const isPictureType = (value: unknown): value is string => isText(value) && /^image\/[ -~]+$/i.test(value)
 
 function readItems(value: unknown): [string, MediaItem][] {

@@ -21,7 +21,7 @@ const PARALLEL_DOWNLOADS = 6
 
 const temporaryName = (hash: string) => `${hash}.${process.pid}.tmp`
 
-/** Used if the index has lost a picture's type. Pages recognise every format by its content, except SVG. */
+/** Guesses a type that the index has lost. Only SVG must be right: pages recognise other formats by their content. */
 const guessType = (bytes: Buffer) =>
   bytes.toString('utf8', 0, 256).trimStart().startsWith('<') ? 'image/svg+xml' : 'image/webp'
 
@@ -52,7 +52,7 @@ export function createMediaCache({ folder, fetch }: { folder: () => string; fetc
     try {
       rmSync(fileOf(name), { force: true })
     } catch {
-      // The file is in use. The next change of the catalog tries again.
+      // The file may be in use. The next change of the catalog tries again to remove it.
     }
   }
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { CatalogCache } from '../../bridge'
 
-/** Returns a picture's file name, also the host in its address for pages. Another web address gives another name. */
+/** Makes the name of a picture's file from its web address. Pages load the picture with this name as the host. */
 export const mediaHash = (url: string) => createHash('sha256').update(url).digest('hex').slice(0, 32)
 
 export const isMediaHash = (text: string) => /^[0-9a-f]{32}$/.test(text)

@@ -26,7 +26,7 @@ const WORDS = [
 const COOKIE = String.raw`[^\s;,"'=]+=(?:"[^"\r\n]*"|[^\s;,"']*)`
 const VALUES = [
   String.raw`(?<=\bcookie\\*["']?\s*[:=]\s*)${COOKIE}(?:;\s*(?:${COOKIE}|[^\s;,"']+))+`,
-  // Text that is redacted already. The last pattern would leave out its `]`, so that each pass would add another one.
+  // A value that is already redacted. The last pattern would match it without its `]`, and so add a second `]` to it.
   String.raw`\[REDACTED\]`,
   // A value in JSON that was written as text into a log line, so that its quotes are escaped.
   String.raw`\\+"[^"\r\n]*"`,
@@ -36,7 +36,7 @@ const VALUES = [
 ].join('|')
 /** The comma between an argument and its value in a printed list of arguments. */
 const COMMA = String.raw`(?<=--?[\w-]+\\*["'])\s*,\s*`
-// Without the look-ahead `(?=\S)`, a long run of blanks would be tried again at each of its characters.
+// Without the look-ahead `(?=\S)`, a long run of blanks would be searched once for each blank, which takes too long.
 const PAIRS = new RegExp(
   String.raw`(\b(?:${WORDS})\b\\*["']?(?:\s*[:=]\s*|\s+|${COMMA})(?:Some\()?)(?:(?:Basic|Bearer)\s+)?(?=\S)(?:${VALUES})`,
   'gi',

@@ -13,7 +13,7 @@ const knownCodes = [
 ]
 const stepCode = /^(?:challenge|redeem)_(?:http_[1-5]\d\d|(?:headers|body|budget)_timeout)$/
 
-/** Returns the group of a failure that every page meets now and then. Undefined: it is grouped by its own text. */
+/** Returns the error service's group for a common failure of pages. Undefined: the service groups it by its text. */
 export function errorFingerprint(report: MainErrorReport): string[] | undefined {
   const last = report.exceptions?.at(-1)
   if (report.where !== 'renderer' || !last?.mechanism?.synthetic || last.stacktrace) return undefined

@@ -54,7 +54,7 @@ export function createGameLauncher({ electron, platform, spawn, catalog, prefere
     return saved && existsSync(saved) ? saved : null
   }
 
-  /** Returns the folder where the picked program is or was. Given an app bundle, the dialog would show its contents. */
+  /** Returns the folder where the picked program is or was. The dialog opens there, not inside a macOS app bundle. */
   function pickedFolder(code: string): string | undefined {
     const folder = path.dirname(preferences.getPreferences().gamePaths[code] ?? '')
     return path.isAbsolute(folder) && existsSync(folder) ? folder : undefined

@@ -21,7 +21,7 @@ const STOP_WINDOW = 4000
 export function createCoreControl({ link, ensure, requireConnection, lifecycle, clock }: Deps) {
   const { client } = link
   let jobError = ''
-  /** The last start on a helper without `StopOverlayForAttempt`. `hello` identifies the connection of that start. */
+  /** The last start on an old helper, which can't stop one certain core. A stop checks that this core still runs. */
   let legacyStart: { hello: HelperHello | null; attemptId: string } | null = null
 
   async function connectForStop(): Promise<boolean> {
@@ -40,7 +40,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
     return status.attemptId === target.attemptId && (status.pid || status.exit?.pid) === target.pid
   }
 
-  /** Returns the method to stop this core. Null if an old helper, which stops any core, may run another one by now. */
+  /** Returns the helper's method that stops this core. Null if an old helper might stop a newer core instead. */
   async function stopMethod(target?: StopTarget): Promise<'StopOverlay' | 'StopOverlayForAttempt' | null> {
     if (target && client.offers('StopOverlayForAttempt')) return 'StopOverlayForAttempt'
     const hello = client.info()
@@ -97,7 +97,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
       } catch (error) {
         const isTimeout = errorCodeOf(error) === 'ETIMEDOUT'
         record(isTimeout ? 'timed_out' : 'failed', error)
-        // After a timeout, the helper goes on with `StopOverlay`. The connection stays open because other calls use it.
+        // If `StopOverlay` has timed out, the helper is still working on it. Closing would break other calls.
         if (!isTimeout || method !== 'StopOverlay') client.close()
         throw error
       }
@@ -113,7 +113,7 @@ export function createCoreControl({ link, ensure, requireConnection, lifecycle, 
     async sampleCore() {
       if (!(await ensure(false))) return null
       const reply = await client.call('Sample').catch((error: unknown) => {
-        // The connection is closed, so that the next sample opens a new one.
+        // The connection may be broken. It is closed, so that the next sample opens a new one.
         client.close()
         throw error
       })

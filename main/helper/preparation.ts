@@ -48,7 +48,7 @@ export function createPreparation(deps: Deps) {
   }
 
   const host = {
-    /** Called when the room changes or is left, or when a repair begins. What the system has already begun goes on. */
+    /** Called if the room changes or a repair begins. Ends the wait for the service and prevents automatic repairs. */
     cancelPreparation() {
       preparationCancelled = true
       repairTried = false
@@ -64,7 +64,7 @@ export function createPreparation(deps: Deps) {
         onProgress('正在检查本机网络环境')
         const findings = await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT).then(
           (reply) => {
-            // The service works. If it fails later, another repair may help.
+            // The service works. If it fails later, the room may start another repair.
             repairTried = false
             return readFindings(reply)
           },

@@ -36,7 +36,7 @@ export function createImageOperations({ electron }: Deps) {
   }
 
   return {
-    /** Loads a picture as a data URL. A page can draw that into its own picture, but no picture of another origin. */
+    /** Loads a picture as a data URL. If a page draws a picture of another origin, it can't save the result. */
     async fetchImageAsDataUrl(url: string, page: WebContents): Promise<string> {
       const { type, bytes } = await fetchPicture(
         (signal) => page.session.fetch(url, { credentials: 'omit', signal }),

@@ -2,7 +2,7 @@ import type { DeepLink } from '../../bridge'
 
 const SCHEME = /^vostrala:\/\//i
 const ROOM_CODE = /^[a-z\d]{4,12}$/i
-// Punctuation may follow the name, as at the end of a sentence. A letter, a digit, a hyphen or an underscore may not.
+// Punctuation may follow an event's name, as at the end of a sentence, but no letter, digit, hyphen or underscore.
 const EVENT_SLUG = /^[a-z\d]+(?:-[a-z\d]+)*(?![\w-])/
 
 /** Whether a text has the form of an order number, in links and in calls from the page. */

@@ -28,7 +28,7 @@ export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPa
       listening.delete(page)
     }
     function navigates({ url, isMainFrame, isSameDocument }: WebContentsDidStartNavigationEventParams) {
-      // Other addresses open outside the client, and the page stays. It won't ask again, so it must go on listening.
+      // Other addresses open outside the client. The page stays, so new links must still be pushed to it.
       if (isMainFrame && !isSameDocument && isAppPage(url)) leave()
     }
     page.on('did-start-navigation', navigates).on('render-process-gone', leave)

@@ -12,7 +12,7 @@ export function registerUrlSchemeClient(
   } catch {
     return
   }
-  // In development, the program is the bare shell and needs the client's folder, which `argv[1]` doesn't always hold.
+  // In development, the bare shell opens the link, so it is given the client's folder. `argv[1]` may not hold it.
   if (run.isDefaultApp) app.setAsDefaultProtocolClient(SCHEME, run.execPath, [app.getAppPath()])
   else app.setAsDefaultProtocolClient(SCHEME)
 }

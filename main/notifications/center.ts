@@ -103,7 +103,7 @@ export function createNotifications(deps: Deps) {
       })
       window.on('move', cards.restack)
       window.on('closed', resetNotifications)
-      // `did-start-navigation` also fires for a link that opens outside the client, while this page stays.
+      // `did-start-navigation` can't be used here: it also fires for links that open outside, while this page stays.
       window.webContents.on('did-navigate', resetNotifications)
     },
 

@@ -27,7 +27,7 @@ export function runMaintenanceAcross<Args extends unknown[]>(
       result = await repair(...args)
     } finally {
       const released = releaseAll(releases, result)
-      // Where the repair failed, stopping the cores may fail too. The caller needs the repair's own error.
+      // After a failed repair, stopping the cores may fail, too. The second error must not hide the first one.
       await (result.ok ? released : released.catch(() => {}))
     }
     return result

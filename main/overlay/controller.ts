@@ -163,7 +163,7 @@ export class OverlayController extends ReconcileLoop {
       if (keepTrying) this.ensureTimer()
       throw error
     } finally {
-      // `cleanup` ends the connection that the other controller may still need to stop its core.
+      // `cleanup` ends the helper's connection. Before that, the other controller must have used it to stop its core.
       await barrier?.arrive()
       await this.host.cleanup().catch(() => {})
     }

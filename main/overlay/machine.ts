@@ -88,7 +88,7 @@ export class OverlayMachine extends EventEmitter<OverlayEvents> {
     this.history = new OverlayHistory(clock)
   }
 
-  /** Whole milliseconds: many of the times counted here end up in reports. */
+  /** Returns the clock's time in whole milliseconds, because many of these times end up in reports. */
   now(): number {
     return Math.round(this.clock.now())
   }

@@ -8,7 +8,7 @@ import { coreGone } from './running-core'
 
 const STEP_EVERY_MS = 2_000
 
-/** Ends a maintenance. With `barrier`, no step runs before the cores of all controllers are stopped. */
+/** Ends the pause for a helper repair. With `barrier`, no step runs before the cores of all controllers are stopped. */
 export type MaintenanceRelease = (result: RepairResult, barrier?: Barrier) => Promise<void>
 
 /** Runs the steps: never two at a time, and none while the helper is repaired. */
@@ -76,7 +76,7 @@ export class ReconcileLoop extends OverlayMachine {
       try {
         if (!result.cancelled) await this.teardown()
       } finally {
-        // The other controllers wait here for this one, even if its core couldn't be stopped.
+        // The other controllers wait until this one arrives. It must arrive even if its core couldn't be stopped.
         await barrier?.arrive()
         this.endMaintenance(id, result)
       }

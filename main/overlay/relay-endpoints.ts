@@ -14,7 +14,7 @@ function parseEndpoint(text: string): RelayEndpoint | null {
   const transport = url.protocol.slice(0, -1)
   if (transport !== 'tcp' && transport !== 'udp' && transport !== 'ws' && transport !== 'wss') return null
   const host = url.hostname.replace(/^\[(.*)\]$/, '$1')
-  // `URL` drops the port if it is the default of `ws` or `wss`, even if the text names it.
+  // If a `ws` or `wss` address names its default port, `URL` drops the port. It is then read from the text.
   const port = Number(url.port || (/^[^/]*\/\/[^/?#]*:(80|443)(?:[/?#]|$)/.exec(text)?.[1] ?? 0))
   if (!/^[a-z0-9.:-]{1,253}$/i.test(host) || port < 1) return null
   return { transport, host, port }

@@ -54,7 +54,7 @@ export function openForeignWindow(
   session.setPermissionRequestHandler((_contents, _permission, answer) => answer(false))
   session.setPermissionCheckHandler(() => false)
   window.on('page-title-updated', (event) => event.preventDefault())
-  // A page may ask its visitor to stay. It must not keep the window open with this, as after the user has signed out.
+  // Ignores a page that asks the user to stay. Its window must always close, for example after a sign-out.
   window.webContents.on('will-prevent-unload', (event) => event.preventDefault())
   return window
 }

@@ -95,7 +95,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
     const file = readPreferencesFile(filePath(), patience)
     migratePreferences(file)
     const stored = fromFile(file)
-    // The page keeps the sign-in state that it already has. The file's accounts stay sealed until the next start.
+    // The page keeps its own sign-in state. The file's accounts aren't lost: the page gets them at the next start.
     const { token, accounts, deviceId } = state.preferences
     state.preferences = {
       ...stored.preferences,
@@ -164,7 +164,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
     const ids = given.accounts?.map(({ id }) => id)
     if (ids) dropAccountsBut(state, ids)
-    // If the token is null already, null still matters: the file may hold a token that couldn't be opened.
+    // Null also removes the token in the file. The file may still hold one that the keychain couldn't open.
     if ('token' in given && (!given.token || given.token !== state.preferences.token)) secrets.forgetToken()
     if (changesSinceUnread) Object.assign(changesSinceUnread, given)
     state.preferences = { ...state.preferences, ...given }
@@ -187,7 +187,7 @@ export function createPreferencesStore({ directory, keychain, onAccountsSaved }:
 
     /** Called at quit. Writes all unsaved changes before it returns. */
     flushPreferences() {
-      // Tries once more, as the keychain may work again by now. The file's older token may have been revoked.
+      // The keychain refused at the last save, so the file may hold a revoked token. This tries to save the new one.
       if (secrets.wasRefused()) saver.saveSoon()
       saver.flushPatiently()
     },

@@ -32,7 +32,7 @@ export interface RunResult {
 export type ProcessRunner = (file: string, args: string[], options: RunOptions) => Promise<RunResult>
 
 export const runProcess: ProcessRunner = (file, args, { onSpawn, signal, ...options }) => {
-  // If a program can't be started, Node.js never removes its listener from the signal, so each run gets its own.
+  // If a program can't be started, Node.js leaves a listener on the signal, so each run gets a signal of its own.
   const ending = new AbortController()
   const end = () => ending.abort()
   if (signal?.aborted) end()

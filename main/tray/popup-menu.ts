@@ -20,7 +20,7 @@ function readItem(item: unknown): PopupMenuItem | null {
   return { id, label, enabled: enabled !== false }
 }
 
-/** Null for a menu that can't be shown as a whole. */
+/** Reads the menu that a page wants to show. Null if any part is invalid: no menu is shown with missing items. */
 function validatePopupMenu(payload: unknown): PopupMenuItem[] | null {
   if (!Array.isArray(payload) || payload.length === 0 || payload.length > MOST_ITEMS) return null
   const items = payload.map(readItem)

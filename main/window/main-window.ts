@@ -118,7 +118,7 @@ export function createMainWindowService(deps: Deps) {
     }
     window.on('show', () => change(true))
     window.on('hide', () => change(false))
-    // Each new page takes itself for visible. After a crash, a page may be loaded again while the window is hidden.
+    // A new page assumes that it is visible. If it is loaded in a hidden window, as after a crash, it must be told.
     window.webContents.on('did-finish-load', () => isShown || tell())
   }
 

@@ -20,7 +20,7 @@ export function isSwipe(from: Point, to: Point): boolean {
 
 export const prefersStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
 
-/** Turns slides by swipe, and automatically after each has been `shown` for a while. Pauses while `rests` is true. */
+/** Turns slides by swipe, and automatically a while after `shown` has changed. Pauses while `rests` is true. */
 export function useTurning(turn: (step: 1 | -1) => void, shown: () => unknown, rests: () => boolean) {
   const swipe = shallowRef<(Point & { id: number }) | null>(null)
 

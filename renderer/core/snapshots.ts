@@ -21,7 +21,7 @@ export function useSnapshots<Snapshot extends { revision: number; theme: Theme }
   const snapshot = shallowRef<Snapshot | null>(null)
 
   function take(next: Snapshot) {
-    // The first snapshot is requested, and may arrive after a newer one that was pushed.
+    // Drops an older snapshot: the answer to `load` may arrive after a newer snapshot that was pushed.
     if (snapshot.value && snapshot.value.revision > next.revision) return
     snapshot.value = next
     applyTheme(next.theme)

@@ -28,7 +28,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
    * the new account before it has finished, and the account chooser must not replace the form then.
    */
   const atForm = ref(false)
-  /** The token of the saved account that is being signed in. Its record is replaced meanwhile, but not its token. */
+  /** The token of the account that is being signed in. The record can't be compared: a sign-in replaces it. */
   const enteringToken = ref<string>()
   const offered = shallowRef<OAuthProvider[]>([])
   const selected = shallowRef<OAuthProvider>()
@@ -63,7 +63,7 @@ export function useLoginModel(diagnosing: Readonly<Ref<boolean>>) {
     if (code.length < 6) return
     const entered = await run(async () => {
       await verifyLoginMfa(challenge.value, code).catch((failure: unknown) => {
-        // The code is cleared so that the next one isn't typed behind it, unless the user has already corrected it.
+        // A refused code is cleared, because the next one would be typed behind it. A code that was just changed stays.
         if (isRefusal(failure) && secondFactorCode.value === code) secondFactorCode.value = ''
         throw failure
       })

@@ -31,7 +31,7 @@ export function useSignInAttempt() {
       await work()
       return true
     } catch (failure) {
-      // If this failure signed the user out, the page says so. Only a takeover dialog, which covers it, needs `error`.
+      // The page itself says why a user was signed out. `error` says it only if the takeover dialog covers the page.
       const told = sessionLostMessage.value && sessionLostMessage.value !== lostBefore && !takeover.value
       error.value = told ? '' : failureText(failure, otherwise)
       return false
@@ -58,7 +58,7 @@ export function useSignInAttempt() {
     const { redirect, account } = route.query
     const isTheirs = !account || Number(account) === useSession().currentUser.value?.id
     const failure = await router.replace(String((isTheirs && redirect) || HOME))
-    // `redirect` was a room that refused the user. Without this, the signed-in user would stay on the sign-in page.
+    // If the gate of the room in `redirect` refuses the user, they would stay on the sign-in page without this line.
     if (isNavigationFailure(failure, NavigationFailureType.aborted)) await router.replace(HOME)
   }
 

@@ -65,7 +65,7 @@ export function onActiveRoomRevoked(callback: (roomId: number) => void): () => v
 
 export function applyActiveRoomPush(push: Push<'push.net.revoked' | 'push.room.state'>): void {
   const roomId = Number(push.room_id)
-  // The cached room still lists the user. Its page would therefore ask for a lease instead of joining again.
+  // The cached room still lists the user. Without a refresh, its page would ask for a lease instead of joining again.
   if (push.type === 'push.net.revoked') void refreshRoomDetail(roomId)
   if (activeRoom.value?.id !== roomId) return
   if (push.type === 'push.net.revoked' || push.status === 'closed') {

@@ -40,7 +40,7 @@ export async function enterReady(roomId: number, lease: RoomNetLease, signal?: A
       stops.push(() => source?.removeEventListener('abort', cancel))
     }
 
-    // Until `want` has answered, the state is that of the previous try, whose failure must not end this one.
+    // Until `want` has answered, the state is still that of the previous try, so it is ignored.
     let answered = false
     function judge(state: OverlayState) {
       if (!answered || state.roomId !== String(roomId)) return

@@ -18,7 +18,7 @@ const RETRY_MS = 5000
 const isLeaseGoneError = (error: unknown): boolean =>
   error instanceof ApiError && (isRoomGoneError(error) || error.status === 401 || error.status === 410)
 
-/** Returns whether the lease is refused for good. Then it stops the network and asks the server about the seat. */
+/** Returns whether `error` refuses the lease for good. If so, stops the network and asks the server about the seat. */
 export async function endedByRefusal(roomId: number, error: unknown): Promise<boolean> {
   if (!isLeaseGoneError(error)) return false
   await leaveInBackground(roomId)

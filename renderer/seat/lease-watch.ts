@@ -43,7 +43,7 @@ export function startLeaseWatch(): () => void {
   const takeOver = () => void takeOverNetwork().catch(() => {})
   takeOver()
   const stops = [
-    // If the server can't be reached at first, the user is signed in later. This ends the renewal begun above.
+    // If the server can't be reached at first, the sign-in comes later and ends the renewal above, so it begins again.
     watch(
       () => useAccount().currentUser?.id,
       (userId) => userId !== undefined && takeOver(),

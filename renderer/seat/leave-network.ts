@@ -45,7 +45,7 @@ async function stopNetwork(roomId: number | undefined, current: AbortSignal): Pr
 
 /** Stops the room's network, or any network if `roomId` is missing. Throws if the network can't be stopped. */
 export async function leave(roomId?: number): Promise<LeaveOutcome> {
-  // `roomNetChoice` names the room as soon as it is entered, `mirror()` only after the main process has answered.
+  // `mirror()` doesn't know a room that was just entered until the main process has answered. `roomNetChoice` does.
   const networkRoom = roomNetChoice.value?.roomId ?? mirror().state.roomId
   if (roomId !== undefined && networkRoom && networkRoom !== String(roomId)) return 'nothing-to-stop'
   if (leaving && !leaving.current.aborted) return leaving.outcome

@@ -13,7 +13,7 @@ async function applyTo(roomId: number): Promise<void> {
 
 /** Sets the relay choice for this stay in the room. The machine's own preference doesn't change. */
 export async function setRoomForceRelay(roomId: number, forceRelay: boolean): Promise<void> {
-  // There is only one `roomNetChoice`. It belongs to the room in use, not to another room whose page is open.
+  // There is only one `roomNetChoice`, for the room in use. The page of another room must not change it.
   const inUse = networkRoomId()
   if (inUse !== null && inUse !== roomId) return
   roomNetChoice.value = { roomId: String(roomId), forceRelay }

@@ -18,7 +18,7 @@ export function overlayPhaseText(state: OverlayState, seated: boolean): string {
   if (errorClass === 'status_recovering') return '连接状态异常，正在恢复'
   if (phaseTexts[phase]) return phaseTexts[phase]
   if (!seated) return '尚未进入房间'
-  // During an entry, the phase is `off` until the lease arrives. There was no connection yet that could be restored.
+  // During an entry, the phase is `off` until the lease arrives. The text must not speak of a reconnection then.
   return currentJoinAttempt.value?.signal.aborted === false ? '正在准备网络' : '正在重新连接'
 }
 

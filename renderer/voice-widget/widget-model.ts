@@ -19,7 +19,7 @@ export function useVoiceWidgetModel(bridge: VoiceWidgetBridge) {
     document.documentElement.toggleAttribute('data-transparent', state.value.transparent)
   })
 
-  /** The addresses that failed to load. They are kept here, because the row of a silent person may disappear. */
+  /** The addresses that failed to load. Rows can't remember them, because the row of a silent person may disappear. */
   const brokenAvatars = reactive(new Set<string>())
   const toneOf = (key: string) => state.value?.textTones[key] ?? 'light'
 

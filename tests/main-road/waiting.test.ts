@@ -28,7 +28,7 @@ afterAll(() => client.stop())
 
 test('a realtime service that falls silent is left for another connection, and so is one without a welcome', async () => {
   await expect.poll(isConnected).toBe(true)
-  // Only after an answered ping does the client know that this service answers pings.
+  // The client takes silence for a fault only if the service has answered a ping before, so one ping is answered first.
   await clock.skip(35)
   controls.next.hang('ctl.auth')
   controls.stallSockets()

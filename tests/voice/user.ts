@@ -9,7 +9,7 @@ export async function signIn(client: Client, index: number) {
   const page = await client.signIn(account)
   const ear = await attachEar(page)
   await page.reload()
-  // A new address would be lost if it were set before the page's first navigation.
+  // The page's first navigation must have ended: it would replace an address that a test sets earlier.
   await page.getByRole('navigation', { name: '主导航' }).waitFor()
   const bar = page.getByRole('region', { name: '房间语音控制' })
   const button = (name: string) => bar.getByRole('button', { name, exact: true })

@@ -29,7 +29,7 @@ const kib = (bytes: number) => `${Math.round(bytes / 1024)} KiB`
  * fails every few minutes. From the 8th to the 10th hour, the platform can't be reached.
  */
 export function reportTrouble({ clock, room, history, hold }: Day): Service {
-  // These services use the clock and the timers of the process instead of `clock`.
+  // These services don't use `clock`, but the clock and the timers of the process, so both are simulated.
   mock.timers.enable({ apis: ['Date', 'setInterval', 'setTimeout'], now: clock.wall() })
   const start = clock.now()
   const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-bench-'))

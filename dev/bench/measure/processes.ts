@@ -40,7 +40,7 @@ export function memoryOf(leader: number): number {
 
 /** The processor time of a process so far, in ms. Includes its children that have ended. */
 function processorTimeOf(pid: number): number {
-  // The field before these is the program's name in brackets, which may contain spaces.
+  // The program's name stands in brackets and may contain spaces, so only the fields after it are split.
   const fields = read(pid, 'stat').split(') ').at(-1)!.split(' ')
   return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks), 0) * MS_PER_TICK
 }

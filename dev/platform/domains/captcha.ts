@@ -47,7 +47,7 @@ export function captchaRoutes(world: World, api: Routes, site: Routes): Captcha 
       token: String(body.token ?? ''),
       solutions: Array.isArray(body.solutions) ? body.solutions : [],
     })
-    // The library uses the machine's clock, but callers compare `expires` with this server's `Date` header.
+    // The library uses the machine's clock, but callers compare `expires` with the `Date` header of `world.clock`.
     return result.expires ? { ...result, expires: result.expires + world.clock.offset } : result
   })
 

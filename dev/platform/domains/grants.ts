@@ -16,7 +16,7 @@ export function refuseBanned(world: World, userId: number, clubId: number) {
 
 /** Ends all of the user's memberships: now, or in this many milliseconds. */
 export function endMemberships(world: World, userId: number, inMs = -1000) {
-  // All get the same end. Otherwise a millisecond would decide which one ends last and is warned about.
+  // Clients warn only about the membership that ends last. If the ends differed by a millisecond, chance would pick it.
   const end = world.clock.iso(inMs)
   for (const entry of world.memberships) {
     if (entry.user_id === userId && entry.access_until) entry.access_until = end

@@ -57,7 +57,7 @@ export function growthRoutes(world: World, api: Routes) {
     }
     const wear = (medal_id: number, slot: number) => ({ game, medal_id, slot })
     const chosen = [...(main ? [wear(main, 0)] : []), ...honors.map((id, index) => wear(id, index + 1))]
-    // Each game keeps its place in the list, because a chat shows only the first title of the list.
+    // Chats show only the first title of the list, so a change of titles must not change the order of the games.
     const games = new Set([...user.worn.map((worn) => worn.game), game])
     user.worn = [...games].flatMap((each) =>
       each === game ? chosen : user.worn.filter((worn) => worn.game === each),

@@ -41,7 +41,7 @@ export function gateway(world: World, orders: Orders): Routes {
     )
   })
 
-  /** Adds the route of a button. The buyer then reads the text `stay`. Without it, they return to the platform. */
+  /** Adds a button's route. After `act`, the buyer reads the text `stay`, or returns to the platform without it. */
   function deed(name: string, act: (orderNo: string) => void, stay?: string) {
     routes.open(`POST /${name}/{orderNo}`, (call) => {
       const back = returnAddress(call)

@@ -29,7 +29,7 @@ function isKept(press: KeyPress) {
     request.send()
     return request.responseText === 'keep'
   } catch {
-    // The page's policy forbids requests to its own origin. Without an answer, the page gets the key.
+    // The request fails if the page's policy forbids requests to its own origin. The page then gets the key.
     return false
   }
 }

@@ -11,7 +11,7 @@ export function createIpcRenderer(post: (message: FromPage) => void) {
   function wait<T>(message: (id: number) => FromPage) {
     return new Promise<T>((resolve, reject) => {
       const id = ++asked
-      // `post` throws if the arguments can't be cloned. In `waiting`, such a call would then stay for ever.
+      // `post` throws if the arguments can't be cloned. Called later, it would leave such a call in `waiting`.
       post(message(id))
       waiting.set(id, { resolve, reject })
     })

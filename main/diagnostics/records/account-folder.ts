@@ -16,8 +16,9 @@ export type AccountFolder = Awaited<ReturnType<typeof openAccountFolder>>
 
 /**
  * Opens a folder with records of one account. Throws `refusal` if the path is anything but a folder: through a link,
- * records would be written to or deleted from a foreign place. This can change at any time, so the folder must be
- * opened again for each operation. Opening doesn't create the folder, but removes unfinished files of a killed client.
+ * records would be written to or deleted from a foreign place. A link can replace the folder at any time, so the folder
+ * must be opened again for each operation. Opening doesn't create the folder, but removes unfinished files of a killed
+ * client.
  */
 export async function openAccountFolder(directory: string, refusal: string) {
   async function isThere(): Promise<boolean> {

@@ -28,7 +28,7 @@ export interface RepairAssessment {
   reason: string
   before: HelperAvailability
   after: HelperAvailability
-  /** These two never change: the helper may have recovered without the repair, and the network isn't tested. */
+  /** Two constants: nobody can tell whether the helper has recovered by the repair, and the network isn't tested. */
   causality: 'not_established'
   network_functionality: 'not_assessed'
 }

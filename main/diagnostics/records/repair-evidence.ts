@@ -25,7 +25,7 @@ const MAX_LOG_SECONDS = 600
 const INSTALL_LINE =
   /\b(?:service_install_stage|service_registration_readback|service_operation|installation_state|service_retry) (\{.*\})\s*$/
 
-/** Returns `failed` if `collect` fails, and `timedOut` if it takes too long, because the repair waits for it. */
+/** Returns what `collect` returns, `failed` if it fails, or `timedOut` after `limitMs`, because the repair waits. */
 const bounded = <Result>(
   limitMs: number,
   collect: () => Promise<Result>,
@@ -74,7 +74,8 @@ export function createRepairEvidence({ platform, helper, connection, probe }: Ev
     const signal = AbortSignal.timeout(SNAPSHOT_LIMIT_MS)
     const sources = ['install', 'install_state'] as const
     const { logs, files } = await readLogTails(helper.logPaths, sources, signal)
-    // Only the last records are kept. `install_state` tells the outcome, so it comes last. `logs` has the newest first.
+    // Only the last records are kept below, so the most important ones come last: those of `install_state`, which tell
+    // the outcome, and of each source the newest. `logs` begins with the newest file, so its order is reversed.
     const oldestFirst = sources.flatMap((source) => logs.filter((log) => log.source === source).toReversed())
     const found = oldestFirst.flatMap(({ source, text }) =>
       text

@@ -33,14 +33,14 @@ export async function collectReport(
   signal: AbortSignal,
 ) {
   const { helperService } = context
-  // The history and the endpoints are read first, before they change. If this throws, no other task is left running.
+  // The history and the endpoints are read first, before they change. If a read throws, no task has been started yet.
   const history = context.networkHistory()
   const relayEndpoints = context.relayEndpoints()
   // This limit is only for the helper. If it hangs, its logs are still read from the disk.
   const askHelper = (until: AbortSignal) => context.helper(limitedSignal(until, HELPER_LIMIT_MS))
 
   const componentsFound = collectComponents(context, signal)
-  // The environment's script starts late. Beside the scripts for processes and adapters, it could run out of time.
+  // The environment's script waits for the components. At the same time as the scripts below, it might take too long.
   const environmentFound = componentsFound.then(() =>
     orUnavailable(() => context.environment(signal, { relatedSoftware: problem.relatedSoftware === true })),
   )

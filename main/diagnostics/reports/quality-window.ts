@@ -13,7 +13,7 @@ const AFTER_MS = 60_000
 /** How long the entry waits for more data: until the window ends and the helper has answered once more. */
 const READY_AFTER_MS = 75_000
 const SPACING_MS = 900_000
-/** The pause after the spool was full. Measurements come every two seconds, and the spool stays full for longer. */
+/** The pause after the spool was full. Without it, each measurement would try again in vain, every two seconds. */
 const REFUSED_MS = 60_000
 const HELPER_LIMIT_MS = 6000
 

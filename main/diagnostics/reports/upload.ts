@@ -46,7 +46,7 @@ function guard({ session }: DiagnosticContext, owner: OnlineSession) {
   ]
   return {
     signal: ending.signal,
-    /** Throws if the upload was aborted. Checks the account again, which may have changed since the last interval. */
+    /** Throws if the upload was aborted, or if the account has changed since the last regular check. */
     check() {
       checkOwner()
       ending.signal.throwIfAborted()

@@ -161,7 +161,7 @@ export async function runIsolatedTest(
     report.peer_ip = allocation.peerIp
   }
 
-  /** Waits for the connection. Polls the state, because the overlay drops all listeners when it shuts down. */
+  /** Waits for the connection. Polls the state, because a listener would hear nothing if the overlay shut down. */
   async function connect({ lease, peerIp, expiresAt }: TestNetwork) {
     const roomId = `network-test:${report.id}`
     const deadline = Math.min(Date.now() + CONNECT_LIMIT_MS, expiresAt - CONNECT_RESERVE_MS)

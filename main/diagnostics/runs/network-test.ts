@@ -74,7 +74,7 @@ const underWay = new Set<Promise<void>>()
 
 /**
  * Called at sign-out and at quit, which end every running test. Waits until the tests have returned their networks.
- * Without the online session this isn't possible, and the account couldn't test again for minutes.
+ * Without the online session a network can't be returned, and the account couldn't test again for minutes.
  */
 export const settleNetworkTests = (limitMs: number): Promise<unknown> =>
   withinLimit(limitMs, Promise.allSettled(underWay), undefined)
@@ -101,7 +101,7 @@ export function createNetworkTestRunner(deps: Deps): NetworkTestRunner {
     return now?.id === login.id && now.token === login.token
   }
 
-  /** Ends a running test early. Afterwards there is nothing to stop, because every test cleans up anyway. */
+  /** Ends a running test early. Does nothing once the test has cleaned up, because an upload can't be stopped. */
   function end({ report, ending }: NetworkTest) {
     if (report.state !== 'running') return
     report.state = 'stopping'

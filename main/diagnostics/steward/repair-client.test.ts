@@ -359,7 +359,7 @@ test.skipIf(process.platform === 'win32')('a job that can’t be put on record n
 })
 
 test('no request follows a redirect', async () => {
-  // With 307 this request would fail even without the rule, because Node.js can't send its body a second time.
+  // 302 is used because a 307 would fail even if redirects were followed: Node.js can't send this body a second time.
   const elsewhere = { status: 302, headers: { Location: '/api/v1/elsewhere' } }
   platform.controls.next.fail('POST /me/ai-repair-sessions', elsewhere)
   await expect(open()).rejects.toThrow('网络连接失败')

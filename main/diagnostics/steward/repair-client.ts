@@ -53,7 +53,7 @@ export function createStewardRepairClient(deps: Deps) {
   let run: StewardRun | null = null
   /** The page whose call of `start` is still running, or null. */
   let startingOwner: number | null = null
-  /** Increased when the page closes its session before the session is open. */
+  /** Increased when the page closes its session while `start` still opens it. `start` then gives the session up. */
   let epoch = 0
 
   const isLogin = (login: OnlineSession) => {

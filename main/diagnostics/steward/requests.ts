@@ -65,7 +65,7 @@ export function createStewardRequests({ origin, fetch }: { origin: string; fetch
     })
     if (!response.ok) throw refusalOf(response.status, await response.json().catch(() => null))
     if (response.status === 204) return undefined
-    // An answer that isn't JSON may come from a proxy. Then the platform may not have received the request.
+    // An answer that isn't JSON counts as a failure: a proxy may have sent it, and the platform never got the request.
     return response.json().catch(() => {
       throw invalidReply()
     })

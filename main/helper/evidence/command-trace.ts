@@ -15,7 +15,7 @@ import {
 } from './command-trace-records'
 
 export interface HelperCommandTrace {
-  /** Tells the helper program under which id to add its own lines. Null for commands that run as administrator. */
+  /** Gives the helper program this trace's id, so that it can add lines. Null for commands run as administrator. */
   nativeEnvironment: { VSL_DESKTOP_HELPER_TRACE: string } | null
   spawned(pid: number | undefined): void
   /** Records the end of the run. Resolves when the record is written. */

@@ -23,7 +23,7 @@ test('reads the newest lines, from older files too, as far as the budget goes', 
   const { logs, warnings, files } = await readLogTails(paths, ['helper'], signal)
   expect(logs.map(({ text, truncated }) => [text.length, truncated])).toEqual([
     [100_000, false],
-    // Only 162,144 bytes were read. They begin in the middle of a line, which is dropped.
+    // The first file leaves 162,144 bytes of the budget. They begin in the middle of a line, which is dropped.
     [162_100, true],
   ])
   expect(logs[1]!.text).toBe(lines(1621, 'old'))

@@ -86,7 +86,7 @@ export async function launchDaemonPlistEvidence(
 const PROCESS_LINE =
   /^\s*(\d+)\s+([A-Z][a-z]{2}\s+[A-Z][a-z]{2}\s+\d{1,2}\s+\d\d:\d\d:\d\d\s+\d{4})\s+(\S.*?)\s*$/
 
-/** Describes the process with launchd's id, and whether it runs the helper: the id may be reused by now. */
+/** Describes the process that launchd names for the daemon. Its id may be reused, so the program is checked, too. */
 export async function daemonProcess(
   pid: number | undefined,
   resourceDir: string,

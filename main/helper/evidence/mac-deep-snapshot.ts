@@ -11,7 +11,7 @@ import { launchdUnifiedLog } from './unified-log'
 const DEEP_BUDGET = 6500
 const DEEP_LOG_SECONDS = 600
 
-/** Part of each deep snapshot, so that its readers don't mistake a missing fact for a good sign. */
+/** Each deep snapshot names what it doesn't contain. Otherwise readers could take a missing fact for a good sign. */
 const NOT_COLLECTED = [
   'raw_launchctl_output',
   'argv',

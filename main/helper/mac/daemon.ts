@@ -11,7 +11,7 @@ import { DaemonStatus, type NativeResult, type SmAppService } from './sm-app-ser
 export interface DaemonDeps {
   service: SmAppService
   plistName: string
-  /** Missing in development, where the daemon's files change with every build. */
+  /** Remembers the registered daemon files. Missing in development, where these files change with every build. */
   registration?: HelperRegistration
   evidence: Pick<MacEvidence, 'macPreUnregisterSample' | 'macReadonlySnapshot'>
   lifecycle: HelperLifecycle

@@ -104,7 +104,7 @@ export function createMacRepair(link: HelperLink, mac: MacDaemon, deps: Deps) {
 
       begin('verify_service')
       if (!link.isMacDaemon) return fail('NATIVE_MODULE_UNAVAILABLE')
-      // If a registration is pending, the app's current files are registered already, and the daemon isn't replaced.
+      // If the daemon's files have changed, it is replaced. A pending registration has the new files already.
       const changed = registration ? (await registration.changed()) && !(await registration.pending()) : false
       const status = mac.readDaemonStatus()
       if (mac.daemonApproval) return fail('REQUIRES_APPROVAL')

@@ -98,7 +98,7 @@ async function isProgram(file: string): Promise<boolean> {
   if (PROGRAM_NAME.test(file)) return true
   const handle = await retryLocked(() => open(file), PATIENT)
   try {
-    // Every program and library begins with "MZ", and Windows loads a library whatever its file is called.
+    // Windows loads a library whatever its file is called, so the content decides: every program begins with "MZ".
     const { buffer, bytesRead } = await handle.read(Buffer.alloc(2), 0, 2, 0)
     return buffer.toString('latin1', 0, bytesRead) === 'MZ'
   } finally {

@@ -34,7 +34,7 @@ export function parseInstallLogProgress(text: string, operationId: string, sink:
     const { phase, stage, ok, elapsed_ms: elapsed, error_code: code } = found.entry
     const common = { operationId, ...readTime(found.entry.at) }
     if (found.kind === 'service_operation') {
-      // The installer is running, so the user has allowed it. It may still wait for another one to finish.
+      // The installer is running, so the user has allowed it. Until `started`, it may wait for another installer.
       if (phase === 'requested') {
         sink({ ...common, stage: 'elevation', state: 'succeeded' })
         sink({ ...common, stage: 'lifecycle_lock', state: 'running' })

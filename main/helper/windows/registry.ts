@@ -25,14 +25,14 @@ function queryValue(reg: Reg, key: string, name: string): string | undefined {
 }
 
 function readExport(text: string, name: string): string | undefined {
-  // The key's own values come first, then those of its subkeys. A backslash at the end continues a long line.
+  // Only the first section holds the key's own values. A value goes on after a backslash at a line's end.
   const values = text.split(/^\[.*\]$/m)[1]?.replace(/\\\r\n\s*/g, '') ?? ''
   const [, quoted, bytes] = new RegExp(`^"${name}"=(?:"(.*)"|hex\\(2\\):(.*))$`, 'mi').exec(values) ?? []
   if (bytes) return Buffer.from(bytes.replaceAll(',', ''), 'hex').toString('utf16le').split('\0')[0]
   return quoted?.replace(/\\(.)/g, '$1')
 }
 
-/** Reads a value from an export, which is UTF-16 on every machine but can only be written to a file. */
+/** Reads a value from an export of the key. An export is always UTF-16, but `reg.exe` can only write it to a file. */
 function exportValue(reg: Reg, key: string, name: string): string | undefined {
   const folder = mkdtempSync(path.join(tmpdir(), 'vostrala-registry-'))
   try {
@@ -51,6 +51,6 @@ function exportValue(reg: Reg, key: string, name: string): string | undefined {
 /** Reads a path from the registry. It may contain characters of any language. */
 export function readRegistryPath(reg: Reg, key: string, name: string): string | undefined {
   const value = queryValue(reg, key, name)
-  // Folder names can't contain a question mark. It stands for a character that the console's code page lacks.
+  // No path contains a question mark. It replaces a character that the code page lacks, but that an export contains.
   return value?.includes('?') ? exportValue(reg, key, name) : value
 }

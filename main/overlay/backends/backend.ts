@@ -46,6 +46,6 @@ export interface OverlayBackend {
   tail(): string[]
   connectivityFallback?(): ConnectivityFallback | null
   commands?(): OverlayCommands | null
-  /** Null when there is nothing to read. */
+  /** Reads the core's address, peers and traffic. Null if no core is running, or if they can't be read. */
   sample(): Promise<CoreSample | null>
 }

@@ -34,7 +34,7 @@ export class BindEvidence {
     return [this.bindFailureAt, this.connectionTimeoutAt].every((at) => at !== null && now - at <= FRESH_MS)
   }
 
-  /** Called when a peer has been reached: the machine has no such problem. */
+  /** Called when a peer has been reached. Drops the evidence, because this machine doesn't have the problem. */
   refute() {
     this.bindFailureAt = null
     this.connectionTimeoutAt = null

@@ -47,7 +47,7 @@ function endsBadRun(
 ): boolean {
   if (now < core.qosProbeNotBefore || now - core.qosLastWindowAt < WINDOW_MS) return false
   core.qosLastWindowAt = now
-  // Error correction may repair the losses that `node` shows. Then `anchor`, measured through the room, is fine.
+  // `node` is measured outside the room. With error correction, the room may still be fine, which `anchor` shows.
   const isMasked = core.rungFecEnabled && anchor !== null && !isBad(anchor)
   if (!isBad(node) || isMasked) {
     core.qosBadWindows = 0

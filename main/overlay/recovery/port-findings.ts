@@ -7,7 +7,7 @@ const conflict = (message: string): OverlayFinding => ({
   fixable: true,
 })
 
-/** For a conflict whose log names neither address nor port. */
+/** The finding for a port conflict whose log names neither the address nor the port. */
 export const genericPortConflict = conflict(
   '组网核心监听端口冲突（address already in use）。请退出加速器/VPN 后重试，或修复组网服务',
 )

@@ -94,7 +94,7 @@ export function createVoiceWidget(deps: Deps) {
     preferences.savePending()
   }
 
-  /** Forgets the saved place. No window has to be moved: when the gesture is complete, the widget is always closed. */
+  /** Forgets the saved place when the toggle gesture is complete. The widget is closed then and needn't be moved. */
   function resetVoiceWidgetPosition() {
     preferences.setVoiceWidgetPosition(null)
     preferences.savePending()

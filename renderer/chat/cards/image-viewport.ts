@@ -32,7 +32,7 @@ export function useImageViewport(viewport: Readonly<Ref<HTMLElement | null>>) {
     viewport.value?.scrollTo(0, 0)
   }
 
-  /** Zooms around the middle of the view. Without the scrolling, the picture would grow towards the lower right. */
+  /** Changes the zoom, and scrolls so that the middle of the view stays where it is. */
   async function zoomBy(factor: number) {
     const element = viewport.value
     if (!element) return

@@ -84,7 +84,7 @@ export function useInviteCard(props: InviteProps, seen: Ref<boolean>) {
     else if (canEnterRoom(target.id)) {
       const isOutside = !activeRoom.value && !currentJoinAttempt.value
       const isOnPage = router.currentRoute.value.path === `/room/${target.id}`
-      // The room's page may still be open after a kick. A push to it would do nothing, so the lobby comes first.
+      // After a kick, the room's page may still be open. Going there again would do nothing, so the lobby comes first.
       if (isOutside && isOnPage && (await router.replace('/lobby'))) return
       visit(roomRoute(target))
     } else switching.value = target

@@ -21,7 +21,7 @@ export function useInviteRoomDetail(
   })
   const live = useResource('invite-room', () => [watched.value])
 
-  /** Whether the first answer is still to come. After a refusal, nothing is requested until the card is seen again. */
+  /** Whether an answer is still to come. False after a refusal: the next request waits until the card is seen again. */
   const waiting = computed(() => !room.value && (live.loading.value || isRetryableError(live.error.value)))
   const isDue = () => !live.isRetrying.value && (room.value || waiting.value)
   watch(

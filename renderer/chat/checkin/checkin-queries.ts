@@ -19,7 +19,7 @@ export function refetchShared(subject: string, query: { refetch: () => Promise<u
   const forget = () => void (justAsked.get(key) === asked && justAsked.delete(key))
   const asked: Promise<unknown> = query.refetch().then(forget, forget)
   justAsked.set(key, asked)
-  // Later calls must not share a request that hangs.
+  // If the request hangs, later calls must start a new one instead of sharing it.
   setTimeout(forget, SHARED_MS)
   return asked
 }

@@ -42,7 +42,7 @@ export function useContentReward(props: {
     { flush: 'sync' },
   )
 
-  // If the reward is issued, an earlier error is wrong: only the reply to the claim was lost.
+  // If the reward is issued after all, the claim has worked and only its reply was lost. Its error is removed then.
   watch(
     () => reward.value?.state,
     (state) => state === 'issued' && (error.value = ''),

@@ -31,7 +31,7 @@ export function useCheckinEligibility(
   })
 
   const refreshIfEnabled = () => enabled() && refresh()
-  // Compared as text, because every answer to `/me` creates new objects.
+  // Every answer to `/me` creates new objects, so only their text shows whether the membership has changed.
   watch(() => JSON.stringify(membership.value), refreshIfEnabled)
   onResourceChange(['account'], refreshIfEnabled)
 

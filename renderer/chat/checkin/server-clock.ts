@@ -4,7 +4,7 @@ import { computed, onScopeDispose } from 'vue'
 /** In ms. With a longer delay, `setTimeout` would fire at once. */
 const LONGEST_DELAY = 2 ** 31 - 1
 
-/** When each answer arrived, by `performance.now()`. A new card needs the age of the answer that the cache gives it. */
+/** When each answer arrived, by `performance.now()`. A new card gets an answer from the cache, which may be old. */
 const arrivals = new WeakMap<CheckinStatus, number>()
 
 /** Returns a function for the server's current time, whatever the user's clock says. `NaN` until there is a status. */

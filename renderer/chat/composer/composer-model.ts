@@ -60,7 +60,7 @@ export function useComposer(subject: PanelSubject, showLatest: () => unknown) {
     showStickers.value = false
     chat.enqueue(props.conversationId, { kind: 'sticker', payload: { pack, id } })
     showLatest()
-    // The pressed sticker disappears together with its panel. The focus would be lost with it.
+    // The pressed sticker has the focus and disappears with its panel. Without this, the next keys would go nowhere.
     composerInput.value?.focus({ preventScroll: true })
   }
 

@@ -92,7 +92,7 @@ export function useDraft({ props, me }: PanelSubject) {
     void replaceDraft(`${draft.value}${separator}<@${userId}> `)
   }
 
-  // Home, End and arrows move the caret without an edit. With the old query, a picked name would replace other words.
+  // The caret also moves without an edit. If `queryAt` stayed the same, a picked name would replace other words.
   watch(
     () => mentionQuery.value !== null,
     (asking, _before, onCleanup) => {

@@ -34,7 +34,7 @@ export async function retryWithBackoff<T>(operation: () => Promise<T>, signal: A
       return result
     } catch (error) {
       signal.throwIfAborted()
-      // After a `NoAnswerError`, the user has waited for half a minute already, and decides whether to try again.
+      // A `NoAnswerError` isn't retried: the user has already waited for half a minute, and may not want to wait again.
       if (!isRetryableError(error) || error instanceof NoAnswerError || attempt === ATTEMPTS - 1) throw error
       const { retryAt } = error as { retryAt?: unknown }
       const backedOff = Date.now() + 1000 * 2 ** attempt * (1 + Math.random() * 0.2)

@@ -49,7 +49,7 @@ export function buildRoomInviteText(room: {
   const text = template.replace(/\{[\p{L}\p{N}_]{1,16}\}/gu, (placeholder, at: number) => {
     const value = values.get(placeholder) ?? placeholder
     if (placeholder !== '{链接}' || !value) return value
-    // Other chat programs treat text directly beside a link as a part of the link.
+    // Other chat programs treat text directly beside a link as a part of the link, so spaces are added.
     const before = /[A-Za-z\d]/.test(template.charAt(at - 1)) ? ' ' : ''
     const after = /\S/.test(template.charAt(at + placeholder.length)) ? ' ' : ''
     return before + value + after

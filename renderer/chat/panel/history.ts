@@ -107,7 +107,7 @@ export function useHistory(subject: PanelSubject) {
     () => chat.stewardToolSteps(props.conversationId),
     (steps) => steps.length > 0 && position.keepPosition(),
   )
-  // The missing messages may also arrive with a push or a resync. Then they are no longer reported as missing.
+  // If a push or a resync brings the missing messages, the panel stops reporting them as missing.
   watch(
     () => chat.localMax(props.conversationId),
     () => {

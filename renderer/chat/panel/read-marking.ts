@@ -50,7 +50,7 @@ export function useReadMarking(
         }, own.signal)
       }
     } catch {
-      // The next message, or the next return to the window, tries again.
+      // The mark is sent again with the next message, or when the user returns to the window.
     } finally {
       own.reading = false
     }

@@ -87,10 +87,10 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
   const scrollToBottom = () => nextTick(toBottom)
 
   function trackScroll(element: HTMLElement) {
-    // If a row shrinks and grows within one frame, the browser reduces `scrollTop` as if the reader had scrolled up.
-    // The changed end of the stream shows this, unless "回到最新" is offered: then new messages have changed the end.
+    // If a row shrinks and grows within one frame, the browser reduces `scrollTop`, and the stream must return to its
+    // end. The changed end tells this from scrolling, unless "回到最新" is offered: new messages change it, too.
     if (endOf(element) !== lastEnd && !showJumpToLatest.value && follows(element)) return toBottom()
-    // Rows may have changed their height just now: the `ResizeObserver` below is only called after the scroll events.
+    // If rows have just changed their height, the `ResizeObserver` below would correct the position too late.
     if (!following) holdAnchor(element)
     noteAnchor(element)
     const top = Math.max(0, element.scrollTop)

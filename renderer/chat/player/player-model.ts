@@ -116,7 +116,7 @@ export function usePlayerDialogModel(props: { readonly userId: number }) {
     const { userId } = props
     await alone(async () => {
       await (blocked ? api.blockUser({ userId }) : api.unblockUser(userId))
-      // `alone` also returns normally if the action fails after a change of the player, so this must stay inside it.
+      // After `alone`, this would also run if the request fails once the card shows another player.
       changeResource('player-card', [userId], (card) => ({ ...card, blocked }))
     })
   }

@@ -19,7 +19,7 @@ function watchRoomLogo(address: () => string) {
 /** Takes the live model or the model of a tour, and provides it to all components of the view. */
 export function provideSocialView(props: SocialProps, emit: SocialEmit, headerMinimum: Ref<number>) {
   const context = { props: props as Readonly<SocialProps>, emit: emit as TeachingContext['emit'] }
-  // `reactive` would also unwrap the refs inside `notice`.
+  // `reactive` would also unwrap the refs inside `notice`, but `NoticeToast` takes them as refs.
   const model = proxyRefs(
     useViewModel('SocialView', () => useSocialModel(props, emit, headerMinimum), context),
   )

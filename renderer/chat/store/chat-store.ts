@@ -44,7 +44,7 @@ export function createChatStore(
   const reading = createReading(state, unread, loads)
   const outbox = createOutbox(state, lists, history, rows)
 
-  /** Removes a conversation. Openings in `opens` began before this and must not add the conversation again. */
+  /** Removes a conversation. `opens` are the openings that began before this. They must not add it again. */
   function removeConversation(id: number, opens: Iterable<Set<number>>): void {
     typing.stopTyping(id, AI_STEWARD)
     for (const left of opens) left.add(id)

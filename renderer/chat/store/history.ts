@@ -63,7 +63,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     if (!page) return
 
     const { items } = page
-    // The list has moved on to later messages meanwhile. There would be a gap between this page and them.
+    // If the list has moved on to later messages meanwhile, this page would leave a gap before them, so it is dropped.
     if (items.length > 0 && isAbove(id, highestSeq(items) + 1)) return
     if (items.length > 0) withoutPage.delete(id)
     const first = items[0]?.seq ?? Infinity
@@ -115,7 +115,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     const lowest = lowestSeq(listOf(id))
     if (startReached.has(id) || lowest <= 1) return false
     const page = await fetchPage(id, { before_seq: lowest, limit: PAGE })
-    // The latest page may have replaced the list meanwhile. There would be a gap between it and this older page.
+    // If the latest page has replaced the list meanwhile, this older page would leave a gap, so it is dropped.
     if (!page || !holds(id, lowest)) return false
     if (page.items.length === 0) startReached.add(id)
     withoutPage.delete(id)
@@ -131,7 +131,7 @@ export function createHistory(state: ChatState, lists: MessageLists) {
     lists.merge(id, page.items)
     if (page.items.length < PAGE || localMax(id) >= page.last_seq) {
       newerPending.delete(id)
-      // Messages that were pushed while this page was loading haven't been added to the list.
+      // Messages that were pushed while this page was loading haven't been added, so `catchUp` fetches them.
       void catchUp(id)
     }
     return page.items.length > 0

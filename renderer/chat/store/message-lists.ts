@@ -39,7 +39,7 @@ export function createMessageLists(
   const startReached = new Set<number>()
   /** Conversations whose list began with a pushed or sent message. The messages before it haven't been fetched yet. */
   const withoutPage = new Set<number>()
-  /** Some messages are hidden from the user. This maps the seq before such a hole to the next one that arrives. */
+  /** Some messages are hidden from the user and never arrive. Maps the seq before them to the seq after them. */
   const jumps = new Map<number, Map<number, number>>()
   const everything = [messages, newerPending, startReached, withoutPage, jumps]
   state.onReset(() => everything.forEach((held) => held.clear()))

@@ -42,7 +42,7 @@ export function createRows(
 
   /** Adds a conversation that was just opened. A list that is being loaded may lack it and must not remove it. */
   function putConversation(conversation: Conversation) {
-    // This row may lack its settings. `touched` would keep it as it is, and a list being loaded couldn't add them.
+    // A list that is being loaded may bring the settings that this row lacks. With `touched`, they would be ignored.
     state.track(conversation.id, 'advanced')
     state.put(conversation)
   }
@@ -59,7 +59,7 @@ export function createRows(
     await loads.loadConversations(true).catch(() => {})
     if (!isCurrent()) return
     soughtSince = null
-    // The answer lacks conversations and messages that are newer than the request. Then the list is loaded again.
+    // If a conversation or a message is newer than the request, the answer lacks it. Then the list is loaded again.
     const isBehind = (id: number) => (rowOf(id)?.last_seq ?? Infinity) < lists.localMax(id)
     if ([...sought].some((id) => isMissing(id) || isBehind(id))) void seekInList()
   }

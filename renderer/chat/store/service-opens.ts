@@ -44,7 +44,7 @@ export function createServiceOpens(state: ChatState, unread: Unread, presence: P
 
     function register(opened: Conversation, applyPresence = false): boolean {
       const { id } = opened
-      // After `finish` or a reset of the store, the tracker is gone, and the conversation must not be added.
+      // The conversation isn't added after `finish` or a reset of the store, nor if it was left meanwhile.
       if (!state.openTrackers.has(left) || opened.kind !== 'club_service' || left.has(id)) return false
       if (applyPresence) recordPresence([opened])
       state.lastRegistered = id

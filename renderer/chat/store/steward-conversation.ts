@@ -36,7 +36,7 @@ export async function openStewardConversation(
       } else if (!listed()) {
         const item = await api.getClubServiceInboxItem(club.id, id)
         if (!isCurrent()) return
-        // A push or a list load may have added the conversation meanwhile.
+        // If a push or a list load has added the conversation meanwhile, its row is used instead of `item`.
         if (!listed())
           fetched = { ...item, club_name: club.name ?? null, club_avatar_url: club.avatar_url ?? null }
       }

@@ -17,7 +17,7 @@ function pollWhileSocketIsDown() {
   watch(
     [socketReady, signedInUserId],
     ([ready, userId], [wasReady]) => {
-      // The state is `idle` if the client has closed the socket itself, because the user is signing out.
+      // If the client itself has closed the socket, the state is `idle`. The user is signing out and needs no resync.
       if (wasReady && !ready && userId !== null && socketState.value !== 'idle') resyncChat(true)
       if (ready || userId === null) {
         clearInterval(poll)

@@ -52,9 +52,9 @@ function evaluate({ event_id, club_id }: RoomDetail) {
   const told = membershipAlarm.value
   if (told && told.expiresAt !== lastingMembership(memberships)?.access_until) clearAlarm()
   const due = dueWarning(memberships, Date.now(), fired)
-  // The user may have just renewed the membership, although the account doesn't show it yet.
+  // If the user has just bought a renewal that the account doesn't show yet, no warning is needed.
   if (!due || isMembershipArriving(due.membership.club_id)) return
-  // Saved first: if a later step failed, the sound would be repeated every 20 seconds.
+  // The key is saved first: if a later step failed without it, the sound would be repeated every 20 seconds.
   addFired(due.key)
   playAlarmSound(due.sound)
   const { club_id: clubId, access_until: expiresAt } = due.membership

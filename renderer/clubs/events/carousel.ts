@@ -56,7 +56,7 @@ export function useEventCarousel(
   )
 
   watch(
-    // A getter: with `eventDetail` itself, Vue would run the callback at every reload, and the event would slide again.
+    // Watches a getter: with `eventDetail` itself, each reload of the events would slide the event in again.
     [() => events.value[index.value]?.id, () => eventDetail.value],
     ([id, element], _before, onCleanup) => {
       if (!id || !element || prefersStill()) return

@@ -15,7 +15,7 @@ const mayGrant = (frame: ServerFrame): boolean =>
     Array.isArray(frame.domains) &&
     frame.domains.some((domain) => grantingDomains.includes(domain)))
 
-/** The dialog opened by itself, so it must not keep the user waiting as long as a request may take. */
+/** How long the dialog waits for the server's answer. It opened by itself, so the user must not wait long. */
 const LONGEST_WAIT_MS = 5000
 
 /** The keys of the gifts that the user has seen. The server's next list may still contain them. */

@@ -48,7 +48,7 @@ const changeGathering = (send: (clubId: number, gatheringId: number) => Promise<
       await send(clubId, gatheringId)
     },
     invalidates: ['club-gatherings'],
-    // A gathering that its last member has left is missing from the list.
+    // A gathering missing from the list counts as left: the server removes it when its last member leaves.
     effect: async ({ clubId, gatheringId }) => {
       const gathering = (await listClubGatherings(clubId)).find(({ id }) => id === gatheringId)
       return happened((gathering?.joined_by_me ?? false) === joins)

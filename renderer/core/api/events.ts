@@ -108,7 +108,7 @@ export const updateEventTeam = changeTeams(
 export const matchLabel = (match: Pick<RoomMatch, 'stage_name' | 'home_name' | 'away_name'>) =>
   `${match.stage_name} · ${match.home_name || '待定'} vs ${match.away_name || '待定'}`
 
-/** The form for match results passes the path of a request. Returns the id in that path. */
+/** Returns the id in the path of a request. The form for match results passes such a path and no id. */
 const idOf = (path: string) => Number(path.split('/')[2])
 export const matchResultsApi = {
   get: async (path: string) => withLists(await communityApi.listMyMatchResults(idOf(path)), 'items'),

@@ -36,5 +36,5 @@ export const securityApi = createVerificationApi(typedRequest)
 /** Only for the verification dialog: a refusal must not open the dialog again, which would then wait for itself. */
 export const verificationApi = createVerificationApi((call) => typedRequest({ ...call, stepUp: false }))
 
-// Code that imports a single endpoint file doesn't run `index.ts`. With this call there, people would have no names.
+// Stands here because code that imports only one endpoint file never runs `index.ts`, and would show no names.
 registerPeopleLookup((ids) => communityApi.listPeople({ ids: ids.join(',') }))

@@ -93,7 +93,7 @@ export function defineMutation<Args extends unknown[], Result>(
       throw error
     })
     doubted = undefined
-    // The change was made, even if a list can't be read or `after` fails.
+    // The change was made, so this is a success even if a list can't be read or `after` fails.
     await Promise.allSettled([show(result, args), (async () => after?.(result, ...args))()])
     // The caller must not go on in the name of another user.
     if (account.aborted) throw accountSwitched()

@@ -23,7 +23,7 @@ export const sendFriendRequest = defineMutation({
     happened((await listFriendRequests()).outgoing.some((request) => request.user_id === userId)),
 })
 
-/** A friend request that was answered or withdrawn is missing from the lists. */
+/** Defines a change that ends a friend request. The request is then missing from the lists, as `effect` checks. */
 const endRequest = (send: (id: number) => Promise<unknown>) =>
   defineMutation({
     send: async (id: number): Promise<void> => {

@@ -147,7 +147,7 @@ export const leaveRoom = defineMutation({
   send: async (id: number): Promise<SettleResult> =>
     withLists(await roomApi.playerRoomLeaveRoom(id), 'new_medals'),
   invalidates: [],
-  // What the user has earned got lost with the answer, so nothing is reported. The growth page shows it.
+  // What the user has earned got lost with the answer, so this returns zeros. The growth page shows the true figures.
   effect: async (id) => {
     const nothing = { settled: false, exp: 0, minutes: 0, game: '', total_exp: 0, new_medals: [] }
     return (await fetchMe()).active_room?.id === id ? null : { answer: nothing }
@@ -203,7 +203,7 @@ export const claimLuckyBag = defineMutation({
   invalidates: [],
   effect: async (id, distributionId) => {
     const { claim } = await getLuckyBagStatus(id, distributionId)
-    // Without its `kind`, a wrong prize would be announced. After null, the card shows the prize by its name.
+    // A prize without its `kind` would be announced as goods. Null prevents this, and the card shows only its name.
     const isWhole = claim && (!claim.won || claim.prize?.kind)
     return isWhole ? { answer: claim as LuckyBagClaimResult } : null
   },

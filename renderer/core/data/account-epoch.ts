@@ -24,7 +24,7 @@ export function accountState<T>(make: () => T): Ref<T> {
 
 export function raiseAccountEpoch(): void {
   const ended = lifetime
-  // Replaced before `epoch` rises, because work that starts as soon as it rises belongs to the next account.
+  // Replaced before `epoch` rises: watchers of `epoch` may start work for the next account, which needs the new signal.
   lifetime = new AbortController()
   epoch.value += 1
   ended.abort()

@@ -22,7 +22,7 @@ export function installDataLayer(app: App): void {
       refetchOnWindowFocus: false,
       refetchOnReconnect: true,
     },
-    // The cache outlives an application. A second set of plugins would retry every request twice.
+    // The cache and its plugins outlive an application. A second set of plugins would retry every request twice.
     plugins: installed
       ? []
       : [

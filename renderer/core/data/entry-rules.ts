@@ -15,7 +15,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
 
   queryCache.$onAction(({ name, args, after, onError }) => {
     if (name === 'ensure') {
-      // The cache only asks the view that used an entry last whether to fetch it. Other views may want it too.
+      // Asks all views of an entry whether to fetch it. The cache itself only asks the view that used the entry last.
       after((entry) => {
         const { options } = entry as UseQueryEntry
         const own = options?.enabled
@@ -34,10 +34,10 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
       const { when, placeholderData } = entry
       onError((error) => {
         if (entry.ext.isRetrying.value) {
-          // The failure has set `when`: a view that returns before the retry would take the entry for fresh.
+          // Restores `when`, which the failure has set. A view that returns before the retry would find the data fresh.
           entry.when = when
           entry.placeholderData = placeholderData
-          // The retry plugin has restored the data from before the fetch. Changes pushed since then are only in `held`.
+          // Uses `held`, because the retry plugin has restored older data, without the changes pushed during the fetch.
           const data = held.get(entry)
           const state = entry.state.value
           if (data !== state.data) entry.state.value = { ...state, data } as typeof state
@@ -60,7 +60,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
     if (name === 'untrack') {
       const [entry] = args
       after(() => {
-        // This fetch may hang, and there is no data yet. A view that is opened again must start a new fetch.
+        // Cancels the first fetch once no view needs it: it may hang, and the next view would only wait for it, too.
         if (!entry.active && entry.state.value.data === undefined) queryCache.cancel(entry)
         if (!entry.active || !isOnScreen(entry.key)) useFeedback().settled(entry)
       })

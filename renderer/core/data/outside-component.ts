@@ -13,7 +13,7 @@ export function outsideComponent<T>(setup: () => T): T {
   const component = getCurrentInstance() as Component | null
   const scope = getCurrentScope()
   if (!component || !scope) return setup()
-  // `withAsyncContext` leaves a component together with the component's own scope, so this scope must be active here.
+  // `withAsyncContext` also switches off the component's own scope, which must be active for that: hence this `run`.
   return component.scope.run(() => {
     const [, comeBack] = (vue as unknown as { withAsyncContext: Leave }).withAsyncContext(() => null)
     try {

@@ -16,7 +16,7 @@ export const entriesOf = (name: ResourceName, params?: readonly ResourceParam[])
 
 async function refreshEntries(entries: readonly UseQueryEntry[], onlyStale = false): Promise<void> {
   const refreshes = entries.map((entry) => {
-    // An invite code always belongs to the same room, so its entry never changes.
+    // Never refreshed, because an invite code always belongs to the same room.
     if (entry.key[2] === 'invite-room-code') return
     // An answer with a time in the future is stale too: the system clock was set back after the fetch.
     const isStale = entry.stale || entry.when > Date.now()

@@ -184,7 +184,7 @@ export function createResources<Defined extends Table>(table: Defined) {
     const epoch = accountEpoch.value
     const key = accountKey(name, params)
     const shown = cache.get<DataOf<Defined[N]>>(key)
-    // If a view shows the entry, the view's own retry rules stay in force.
+    // Uses the entry of a view as it is: `ensure` would replace the view's own retry rules.
     const entry =
       shown?.active && shown.options
         ? shown
@@ -197,7 +197,7 @@ export function createResources<Defined extends Table>(table: Defined) {
         throw new Error('请求已取消')
       } catch (error) {
         if (epoch !== accountEpoch.value) throw new Error('请求已取消', { cause: error })
-        // If the cache aborted the fetch itself, the entry doesn't store the error, and a newer fetch has the answer.
+        // If a newer fetch has replaced this one, the entry doesn't store the abort error. Waits for the newer fetch.
         if (!isAbort(error) || entry.state.value.error === error) throw error
         call = cache.refresh(entry)
       }

@@ -12,7 +12,7 @@ let pins = new Map<number, number>()
 
 /** Protects a user who is on the screen from `evict`. Returns a function that ends this. */
 export function pinPerson(id: number): () => void {
-  // A reset replaces `pins`. A pin from before the reset must not lower the new counts.
+  // Keeps the present map, because a reset replaces `pins`: an old pin must not lower the new counts.
   const counts = pins
   counts.set(id, (counts.get(id) ?? 0) + 1)
   return () => {

@@ -46,7 +46,7 @@ export async function reportRendererError(
       await bridge().app.reportError(report)
     }
   } catch {
-    // There is no other way to report this.
+    // This report is lost: a failure to send it can't be reported either.
   } finally {
     reporting = false
   }

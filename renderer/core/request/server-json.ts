@@ -11,7 +11,7 @@ const hasTurnOrBlank =
  * characters are removed, and a blank name becomes an empty one, for which views show "玩家".
  */
 export const parseServerJson = (text: string): unknown =>
-  // Checking each value takes time, and few replies need it.
+  // Checks each value only if the text may contain such characters: this takes time, and few replies need it.
   hasTurnOrBlank.test(text)
     ? JSON.parse(text, (key, value) =>
         /(name|title)$/.test(key) && typeof value === 'string'

@@ -70,8 +70,8 @@ export const queries = {
     ([game]: [string]) => api.getGameTags(game),
     () => ({ items: [], maxPerRoom: 0 }),
   ),
-  // A chat can be full of invitations, so only a few requests run at once. A card that needs no answer passes 0,
-  // because `enabled` can't differ between the cards of one room.
+  // A chat can be full of invitations, so only a few requests run at once. All cards of a room share its `enabled`, so
+  // a card that needs no answer passes 0 as the room.
   'invite-room': resource(async ([id]: [number], signal) =>
     id ? invitationTurn(signal, () => api.getRoomInvitePreview(id, signal)) : null,
   ),

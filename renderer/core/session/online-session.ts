@@ -48,7 +48,7 @@ export async function finishLogin(login: LoginResponse): Promise<LoginOutcome> {
 export async function enterOnlineSession(onlineId: string, expected?: string): Promise<void> {
   const token = getToken()
   if (!token) throw new Error('请重新验证账号')
-  // Called after calls to the main process: unlike requests, they aren't aborted when the account changes.
+  // Throws if the account has changed. Needed after calls to the main process, which aren't aborted like requests.
   const checkAccount = () => {
     if (getToken() !== token) throw accountSwitched()
   }
@@ -99,7 +99,7 @@ export async function logout(): Promise<void> {
   closeSocket()
   try {
     if (getClientOnlineId()) {
-      // This ends a running network test, which must return its network before the session ends on the server.
+      // The main process ends a running network test now, because the test needs the session to return its network.
       await inTime(bridge().app.setOnlineSession(null), FAREWELL_MS).catch(() => {})
       if (getToken() === token) await endOnServer()
     }

@@ -102,7 +102,7 @@ function receive(text: string): void {
     return
   }
   if (typeof frame?.type !== 'string') return
-  // Frames mention people and clubs, as HTTP replies do. The data in a reply may be as old as its request.
+  // Collects the people and clubs that the frame mentions. The data in a reply may be as old as its request.
   harvestDirectories(frame, pending.since(frame.id as string))
   if (frame.type === 'resp') return pending.settle(frame as unknown as SocketResponse)
 

@@ -6,7 +6,7 @@ let download: Promise<void> | null = null
 
 /** Downloads the new version in the background. If this can't be done, the browser downloads its installer. */
 export function downloadUpdate(): Promise<void> {
-  // A second click would get the state of the running download and take that for a failure.
+  // A second click shares the running download: a call of its own would return too early and open the browser.
   download ??= fetchUpdate().finally(() => (download = null))
   return download
 }

@@ -84,7 +84,7 @@ export function useDeepRun(tell: (error: string) => void) {
     if (report.value?.state === 'running') void end(report.value)
   })
 
-  /** Only a run that has begun can be stopped. */
+  /** False while a run is being started: the run can only be stopped by its id, which isn't known yet. */
   const canStop = computed(() => report.value?.state === 'running')
   return { report, running, canStop, capture, peers, peer, sharedTestId, start, stop }
 }

@@ -26,7 +26,7 @@ export function useTickets({ useOpening }: Operations) {
 
   onScopeDispose(
     onTicketPush(({ ticket_id: id }) => {
-      // The answer for a ticket that is being opened may be older than this push.
+      // Reloads a ticket that is still being opened, too: its answer may be older than this push.
       void reload(id === workspace.supportTicket || id === opening.value)
     }),
   )

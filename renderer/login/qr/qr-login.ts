@@ -21,7 +21,7 @@ export function useQrLogin(onDone: (outcome: LoginOutcome) => void) {
       }
       try {
         const { status, phone, outcome } = await api.pollDesktopQrLogin(id, secret, stillWanted)
-        // An applied login counts even if `isCurrent` returns false. Otherwise the account would be half signed in.
+        // An `outcome` means that the session has changed. The login is then finished, even if the user has left.
         if (outcome) {
           qr.end('done')
           return onDone(outcome)

@@ -6,7 +6,7 @@ type QrStatus = 'loading' | 'pending' | 'scanned' | 'approved' | 'done' | 'denie
 
 interface Options {
   create: () => Promise<QrLoginTicket>
-  /** Asks the server how far the phone is and shows it. `isCurrent` returns false once the answer isn't wanted. */
+  /** Asks the server for the phone's progress and shows it. `isCurrent` returns false once the answer isn't wanted. */
   check: (ticket: QrLoginTicket, isCurrent: () => boolean) => Promise<void>
   /** The pause between an answer and the next poll, in ms. */
   every: number
@@ -76,7 +76,7 @@ export function useQrTicket({ create, check, every }: Options) {
     end,
     ask,
     askLater,
-    /** Called when the user has confirmed. From now on only the server decides when the code expires. */
+    /** Stops the countdown. Called when the user has confirmed: only the server decides then when the code expires. */
     keep: expiry.stop,
   }
 }

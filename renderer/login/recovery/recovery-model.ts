@@ -42,7 +42,8 @@ export function useRecoveryModel(api: RecoveryCalls, captchaToken: () => Promise
     try {
       await (started.value ? bind(started.value) : identify())
     } catch (failure) {
-      // The answer may be lost although the authenticator is bound. Only a signed-in client could ask the server.
+      // If no answer came, the authenticator may already be bound. Only a signed-in client could ask the server about
+      // it, so the text tells the user to try it.
       const unclear = started.value && isOutcomeUnknown(failure)
       error.value = unclear
         ? '没有收到结果，新的验证器可能已经绑定。请先用它登录试试，不行再提交一次'

@@ -79,7 +79,7 @@ export function useVerificationModel(api: VerificationCalls) {
       sent.value = true
     })
 
-  /** The last code whose answer got lost. The server may have accepted this code, and accepts no code twice. */
+  /** The code whose answer got lost. No code is accepted twice: a refusal now means that it was accepted before. */
   let doubted = ''
   const verify = () =>
     run(async () => {

@@ -40,7 +40,7 @@ export function useGiftBatches(orderNo?: string) {
   const loadMoreBatches = () =>
     whileLoading(async () => {
       const reply = await api.listMyGiftCodes(page + 1)
-      // A purchase since the last page has moved all batches down by one, so this page repeats one.
+      // If codes were bought since the last page was loaded, this page repeats batches that are already listed.
       const fresh = reply.items.filter(({ id }) => !batches.value.some((held) => held.id === id))
       batches.value = [...batches.value, ...fresh]
       total.value = reply.total

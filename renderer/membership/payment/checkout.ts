@@ -172,7 +172,7 @@ export function useCheckout(
       () => '',
       (reason: unknown) => failureText(reason, '测试付款失败，请重试'),
     )
-    // A poll may have found the end of the order before this answer arrived.
+    // If a poll has found the end of the order meanwhile, this answer no longer matters.
     if (!stillWaitsFor(number)) return
     work.value = null
     error.value = failure

@@ -20,7 +20,7 @@ export function useOrderPoll(paused: () => boolean) {
       const asked = api.getOrder(orderNo).then((reply) => {
         if (reply?.order && !poll.aborted && !paused()) answered(reply)
       })
-      // The request itself goes on after this time, because a slow server may need longer for every answer.
+      // After this time, the next request may start. This one goes on: a slow server may need longer for every answer.
       await inTime(asked, CHECKOUT_LIMIT_MS).catch(() => {})
       asking = false
     }, POLL_MS)

@@ -134,7 +134,7 @@ export function useTicketRedemption(
     const { balance: had, days, membership } = before.value
     return status.data.value.ticket_balance <= had - days ? extendedUntil(membership) : undefined
   })
-  // This counts as a success. Sending the request again would use more tickets if the days have come from elsewhere.
+  // The lost request counts as successful, even if the days came from elsewhere. Sent again, it could use more tickets.
   watch(arrivedUntil, (accessUntil) => {
     if (!accessUntil) return
     busy.value = true

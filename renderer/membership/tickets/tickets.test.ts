@@ -132,7 +132,7 @@ describe('redeeming', () => {
     await refreshResources(['ticket-status'])
     await pass()
     expect(redeemed.mock.calls).toEqual(ended)
-    // The two tickets of the lost request can still be requested again, so the balance is 2, not the earlier 3.
+    // The balance never shows fewer than the two tickets of the lost request, so that the user can send it again.
     expect([shop.sent('POST /tickets/redeem').length, tickets.balance]).toEqual([1, 2])
   })
 

@@ -118,7 +118,7 @@ const useStore = defineStore('match-capture', () => {
       step = '申请录像'
       const { publisher_id: publisherId, grant } = await api.startMatchMedia(matchId, audio)
       if (run.aborted) {
-        // The server may have given the same publisher to the next capture of this match, which must go on.
+        // If the next capture of this match has got the same publisher, stopping it here would end that capture.
         if (publisherId !== state.publisherId) await api.stopMatchMedia(publisherId)
         return
       }

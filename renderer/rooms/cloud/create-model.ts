@@ -12,7 +12,7 @@ export function useCreateModel(roomId: () => number, onCreated: (host: CloudHost
   const modpack = useModpackChoice(servers)
   const creating = ref(false)
   const error = ref('')
-  /** The hosts that existed before a request without an answer. Any other host was created by that request. */
+  /** The ids of the hosts before a request whose answer got lost. A newer host was created by that request. */
   let before: number[] | undefined
 
   const canCreate = computed(

@@ -16,7 +16,7 @@ export function useGameStatus(room: () => Pick<RoomDetail, 'id' | 'cloud_host'>,
   const hostStatus = () => room().cloud_host?.status ?? null
   const enabled = computed(() => signedIn() && hostStatus() === 'ready')
 
-  /** Forgets every status of this room. The server answers for the room, whichever host is bound at the moment. */
+  /** Forgets every status of this room. A status is requested by room, so it may describe the previous host. */
   function forget() {
     const cache = queryCache()
     for (const entry of cache.getEntries({ key: accountKey('cloud-game-status', [roomId()]) })) {

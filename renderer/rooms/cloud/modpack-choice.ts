@@ -60,7 +60,7 @@ export function useModpackChoice(servers: ServerChoice) {
       loadedPages = page
     } catch (failure) {
       if (run.aborted) return
-      // If the first page fails, the packs that are still shown belong to the previous filters.
+      // If the first page fails, the list is emptied, because its packs belong to the previous filters.
       if (page === 1) emptyList()
       error.value = failureText(failure, '整合包列表加载失败')
     } finally {

@@ -53,7 +53,7 @@ export function useCreateRoomModel(props: CreateRoomProps, close: () => void) {
     const refusal = failure instanceof ApiError ? failure : undefined
     error.value = fieldFailureText(failure, '创建房间失败', 'game')
     if (refusal?.fields?.game) void choice.loadGames()
-    // After this refresh, the page also knows that there is no membership, and shows the membership panel instead.
+    // The page didn't know that the membership is missing. After this refresh, it shows the membership panel.
     if (needsMembership.value && refusal?.code === 'membership_required') {
       keepsForm.value = false
       await Promise.allSettled([api.refreshMe(), sandlot.catalog.refetch()])

@@ -62,7 +62,7 @@ export function useRoomOpening(close: () => void) {
       await enterReady(id, lease)
       goToRoom(id)
     } catch (failure) {
-      // Only the user can remove this obstacle. The room's page has the button for it.
+      // Only the user can remove this obstacle. The room's page is opened, because it has the button for that.
       if (created.value && obstacleOf(publicOverlayState.value)) waitInRoom()
       // If the client restores the network by itself, it aborts this wait. The watcher below then opens the room.
       else if (!isAbort(failure)) await failed(failure)

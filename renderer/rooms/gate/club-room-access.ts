@@ -34,7 +34,7 @@ export function useClubRoomAccess(clubId: () => number | null | undefined) {
     return events.data.value.filter((event) => admitted.some(({ event_id }) => event_id === event.id))
   })
 
-  /** Only enabled resources count: a disabled one would be `loading` for ever. */
+  /** The resources that the view waits for. A disabled resource isn't among them: it would be `loading` for ever. */
   const asked = computed(() => [
     ...(enabled.value ? [events] : []),
     ...(asksRegistrations.value ? [registrations] : []),

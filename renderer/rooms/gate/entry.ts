@@ -42,8 +42,8 @@ interface Way {
   /** Whether the user still wants this room. True after a second click on it too, because both want the same seat. */
   isWanted: () => boolean
   /**
-   * Waits until the user has finished what they began while the server was slow. Returns whether this is still the last
-   * click. With `anywhere`, which is set before a question, also waits for text that is being written in the chat.
+   * Waits until the user has finished what they began while the server was slow. With `anywhere`, this includes writing
+   * in the chat, which a question would interrupt. Returns false if the user has clicked a room again or given up.
    */
   isClear: (anywhere?: boolean) => Promise<boolean>
 }
@@ -69,7 +69,7 @@ async function decide(roomId: number, password: string, way: Way): Promise<boole
   const room = await inTime(loading, ROOM_ANSWER_MS).catch(() => null)
   // Only the last click may ask a question. A slow answer for an earlier room must not replace it.
   if (!(await way.isClear())) return false
-  // The server sends the notice only to members of the room, so a notice means that the user is one.
+  // Only members get a room's notice. They have a seat already, so they are asked nothing.
   if (!room || room.notice != null || room.status === 'closed') return true
 
   const gate = membershipPrecheck(room)
@@ -102,7 +102,7 @@ export async function gateRoomEntry(roomId: number, password = ''): Promise<bool
   newestRun.value = run
   try {
     if (paymentRunning.value) {
-      // The room would interrupt or cover the payment, which may be for the membership that the room requires.
+      // The entry waits: the room's page would cover or end the payment, which may be for this room's membership.
       await paymentEnded()
       if (newestRun.value !== run) return false
       if (activeRoom.value) return true

@@ -37,8 +37,8 @@ const joins = new Map<{ roomId: number }, Promise<unknown>>()
 onAccountReset(() => joins.clear())
 
 /**
- * Waits until no exit and no join of another room is running. The server allows one seat at a time: it would refuse the
- * next room, and the user couldn't even leave the first.
+ * Waits until no exit and no join of another room is running. The server allows one seat at a time. A late seat in a
+ * room that the user gave up would block the next room, and no page would show it, so they couldn't leave it.
  */
 export async function otherSeatsReturned(roomId: number): Promise<void> {
   const others = [...joins].map(([other, join]) => other.roomId !== roomId && join)

@@ -49,7 +49,7 @@ export function useMembershipJoin() {
     )
     return new Map(usable.map((entry) => [entry.club_id, entry.access_until!]))
   }
-  /** The memberships with which the server has refused the user. Only a later end is worth another try. */
+  /** The ends of the memberships with which the server refused the user. Only a later end starts another join. */
   let refusedWith = ends()
   const hasArrived = () =>
     [...ends()].some(([clubId, end]) => Date.parse(end) > Date.parse(refusedWith.get(clubId) ?? '1970'))
@@ -59,7 +59,7 @@ export function useMembershipJoin() {
   }
 
   function refused(error: unknown) {
-    // A membership that was obtained elsewhere isn't sufficient, so the offer stays open.
+    // The membership that was obtained elsewhere isn't sufficient for this room, so the offer stays open.
     if (!activated.value && membershipGateFromError(prompt.value.room, error)) return
     const message = joinFailureText(error)
     const wrongPassword =

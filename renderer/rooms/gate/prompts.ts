@@ -12,7 +12,7 @@ export type GateAnswer = RoomDetail | null
 
 interface Prompt {
   room: GateRoom
-  /** Answers the caller that asked. If another question replaces this one, it takes over this function. */
+  /** Gives the caller the answer. If another question replaces this one, the caller waits for that answer instead. */
   resolve: (answer: GateAnswer) => void
 }
 

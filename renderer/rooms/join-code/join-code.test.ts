@@ -27,7 +27,7 @@ async function openJoinRoute(path: string, { cameFrom = '' } = {}) {
   router.beforeEach((to) => to.name !== 'room' || new Promise<boolean>((answer) => gates.push(answer)))
   if (cameFrom) await router.push(cameFrom)
   await router.push(path)
-  // The history in memory doesn't keep this state, as the browser's history does, so the test sets it.
+  // In the browser, the history's state names the page before. The history in memory doesn't, so the test sets it.
   vi.spyOn(router.options.history, 'state', 'get').mockReturnValue({ back: cameFrom || null })
   page.show(() => () => h(RouterView))
   await pass()

@@ -13,7 +13,7 @@ import { useCodeLookup } from './code-lookup'
 import { useQuickMatch } from './quick-match'
 
 const PAGE_SIZE = 50
-/** For watchers that must run before the cache reads its new key. Otherwise the cache would load two lists. */
+/** For watchers that reset the tags and the page. If they ran later, the cache would first load an unwanted list. */
 const atOnce = { flush: 'sync' } as const
 
 /** The filters are stored in the workspace, so that they are kept until the next visit. */

@@ -102,7 +102,7 @@ export function useRoomEntry(page: RoomPage) {
     progressDismissed.value = false
     error.value = ''
   })
-  // If an earlier page started the attempt, `connect` isn't running in this page and can't hide the progress.
+  // If an earlier page started the attempt, `connect` isn't running in this page. This watcher then hides the progress.
   watch(
     () => page.runningAttempt() !== null,
     (running) => {

@@ -14,7 +14,7 @@ const causes = new Map([
   ],
 ])
 
-/** Finds the member among the network's peers. Relay nodes have no address, so a member without one matches nobody. */
+/** Finds a member's peer in the network. Without an address, it would find a relay node, which has none either. */
 export const peerOf = ({ peers }: OverlayState, { virtual_ip: ip }: RoomMember) =>
   ip ? peers.find(({ virtualIp }) => virtualIp === ip) : undefined
 

@@ -25,18 +25,18 @@ function summarize(roomId: number, peers: OverlayPeer[]): RoomQualitySample {
   }
 }
 
-/** Gives the loops of `seat` what only this page knows: the host, whom to measure against, and who is a member. */
+/** Tells `seat` what only the room's page knows: the host, the member to measure against, and the members' links. */
 export function feedQualityLoops(page: RoomPage, load: () => Promise<void>): void {
   const { roomId, roster, isHost, isActiveHere, connected } = page
 
-  // The watcher is synchronous, because an entry reads this mark immediately after the room has loaded.
+  // The watcher is synchronous, because an entry asks who the host is immediately after the room has loaded.
   watch(isHost, (hosts) => markOverlayHost(roomId, hosts), { immediate: true, flush: 'sync' })
 
   const anchor = computed(() => {
     const host = roster.value.find(({ user_id }) => user_id === page.room.value?.host_user_id)
     return (!isHost.value && host?.virtual_ip) || null
   })
-  // The anchor is the member to whom the link is measured. `seat` forgets it when the active room changes.
+  // The anchor is the member to whom the link is measured. `seat` forgets it with the active room, so it is set again.
   watch(
     [anchor, isActiveHere, connected],
     () => isActiveHere.value && chooseQualityAnchor(roomId, anchor.value),

@@ -71,7 +71,10 @@ const qualityRows = (room: Room): NetQualityRows => ({
   })),
 })
 
-/** Rates a link by the best of the rows [name, latency, loss, link], because probes get no answer on one machine. */
+/**
+ * Rates a member's network by the lowest latency and loss in the rows [name, latency, loss, link]. A report also has
+ * the results of probes, but on one machine they get no answer.
+ */
 function measure(peers: unknown[][]): Seat['quality'] {
   if (peers.length === 0) return simulatedQuality(NODE_LATENCY_MS, 0)
   const least = (at: number) =>

@@ -40,7 +40,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
     hub.push(memberIds(room), { type: 'push.voice_state', room_id: room.id, ...voiceState(seat), left })
   }
 
-  /** Closes all microphones but the host's. Clients then report it themselves. For teammates, it is reported here. */
+  /** Closes all microphones but the host's, and reports this for teammates. Clients report it themselves. */
   function closeMicrophones(room: Room) {
     for (const seat of room.seats) {
       if (seat.user_id === room.host_user_id) continue
@@ -142,7 +142,7 @@ export function createVoice(world: World, api: Routes, pushes: RoomPushes, media
       const room = world.rooms.get(Number(state.room_id))
       const seat = room && seatOf(room, user.id)
       if (!room || !seat) return
-      // Sent before the user changed teams, so it is ignored. The client sends its state again from the new channel.
+      // A state from the old channel is ignored: after changing teams, the client sends it again from the new one.
       if (state.channel_id !== seat.team_id || state.channel_revision !== seat.team_revision) return
       seat.voice = state.left === true ? null : { mic: state.mic === true, deaf: state.deaf === true }
       tellState(room, seat)

@@ -56,7 +56,7 @@ export function createSenderLimit() {
         window.count += 1
         return window.count <= MAX_IN_WINDOW
       }
-      // Pages close without notice, so a page that has sent nothing for a second is forgotten.
+      // Nothing tells when a page closes. All counts whose second is over are removed here, or they would pile up.
       for (const [id, { since }] of windows) if (now() - since >= WINDOW_MS) windows.delete(id)
       windows.set(sender, { since: now(), count: 1 })
       return true

@@ -58,7 +58,7 @@ export function createVoiceTrace({ folder, isShared, pid }: Deps) {
     chain = chain
       .then(() => append(waiting.splice(0)))
       .catch((error: NodeJS.ErrnoException) => {
-        // Stops for good if something else is in the file's place. Other errors may pass, such as a full disk.
+        // Stops for good if something else is in the file's place. Tries again after other errors, such as a full disk.
         if (isShared && NOT_OURS.has(error.code ?? '')) stopped = true
         console.warn('[client] 语音诊断日志写入失败', error)
       })

@@ -54,7 +54,7 @@ interface LogEvent {
 const parser = new XMLParser({
   ignoreAttributes: false,
   attributeNamePrefix: '@',
-  // All values stay text: ids are too long for a number, and some codes look like one.
+  // All values stay text. As numbers, long ids would lose their last digits, and codes such as "00001234" their zeros.
   parseTagValue: false,
   alwaysCreateTextNode: true,
   isArray: (name) => name === 'Event' || name === 'Data',

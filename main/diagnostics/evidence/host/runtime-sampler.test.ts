@@ -24,7 +24,7 @@ function start(platform: NodeJS.Platform = 'win32') {
       return { error: { message: '', code: 1 }, stdout: '', stderr: '' }
     const value = { status: 'present', captured_at: new Date().toISOString(), adapters: windows.adapters }
     const lines = [
-      // Each run takes a different time. This alone must not count as a change.
+      // `elapsed_ms` is different in each run of the script. This alone must not count as a change of the network.
       { diagnostic_record: 'phase', phase: 'adapters', elapsed_ms: 0 },
       { diagnostic_record: 'snapshot', value },
       { diagnostic_record: 'phase', phase: 'complete', elapsed_ms: Math.round(performance.now()) },

@@ -38,7 +38,7 @@ function isFlow(flow: Fields, captureStart: number, socketsAt: number): boolean 
     isPort(flow.destination_port) &&
     isIPv4(String(flow.source_ip)) &&
     isIPv4(String(flow.destination_ip)) &&
-    // Flows with this id are probes of the helper itself.
+    // Flows with this id are probes of the helper itself, which no game has sent.
     !flow.probe_id &&
     first >= captureStart &&
     last >= first &&

@@ -125,7 +125,7 @@ export function createLanDiscoveryObserver({ clock = systemClock, baseDelayMs = 
       try {
         if (isOurs() && keyOf(chooseTarget()) === key) return
       } catch {
-        // If the room or the sign-in can't be read any more, it isn't the observed one, so the observation is aborted.
+        // The room can't be read while it changes. It isn't the observed room any more, so the observation is aborted.
       }
       running.abort()
     }

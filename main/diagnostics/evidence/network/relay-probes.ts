@@ -37,7 +37,7 @@ type Findings = Partial<RelayEndpointProbe>
 
 const tenths = (value: number) => Math.round(value * 10) / 10
 
-/** Returns the host's address. Writes to `findings` immediately, so that a probe that fails later still has this. */
+/** Returns the host's address. Also writes it to `findings`, so that it is reported even if the probe fails later. */
 async function resolveHost(host: string, findings: Findings, signal: AbortSignal): Promise<string> {
   const isAddress = isIP(host) !== 0
   const address = isAddress ? host : (await untilAborted(signal, lookup(host))).address
@@ -81,7 +81,7 @@ const exchangeEchoes = (socket: Socket, roundTrips: number[]) =>
     })
     for (let sequence = 0; sequence < ECHOES; sequence++) {
       outstanding.set(sequence, performance.now())
-      // If a datagram is refused, for example by a firewall, Node.js reports this only to the callback.
+      // Without the callback, a datagram that a firewall refuses would only be noticed when the time is up.
       socket.send(echoDatagram(sequence), (error) => error && reject(error))
     }
   })

@@ -44,7 +44,7 @@ export function createFeedbackDelivery(deps: AccountStoreDeps, { open, read }: S
     const reportId = randomUUID()
     const persist = (bytes: Buffer) =>
       open(owner.account, async ({ file, save }) => {
-        // If the account has changed, the report may already contain data about the new account's network.
+        // After a change of account, the report may contain data about the new account's network, so it isn't stored.
         if (!owner.isCurrent()) throw new Error('account_changed')
         const isChosen = ({ id }: FeedbackEntry) => ids.includes(id)
         if (file.entries.filter(isChosen).length < ids.length)

@@ -34,7 +34,7 @@ interface RatingEntry extends FrozenEntry {
 }
 interface SignalEntry extends FrozenEntry {
   rating?: undefined
-  /** Data that comes after the entry was put into a report makes a new entry. `signal.id` is the same in both. */
+  /** Data that comes after the entry was put into a report makes another entry, which has the same `signal.id`. */
   signal: { kind: SignalKind; id: string; room_id: string; data: Fields }
 }
 export type FeedbackEntry = RatingEntry | SignalEntry

@@ -66,7 +66,7 @@ export function useUnreadLocator(viewport: Readonly<Ref<HTMLElement | null>>) {
     updateFloatingUnread,
     { flush: 'post' },
   )
-  // Rows also leave the viewport when the window is resized or the voice bar appears.
+  // Counts again when a resized window or the voice bar may have moved unread rows out of view.
   watch(
     viewport,
     (list, _before, onCleanup) => {

@@ -30,7 +30,7 @@ export function useEngagement(layer: Readonly<Ref<HTMLElement | null>>) {
 
   function onAction({ target }: Event) {
     const focused = document.activeElement
-    // Only if the focus has changed: searching the page for dialogs at every key press would slow down typing.
+    // The page is only searched for dialogs if the focus has changed. At every key press, this would slow down typing.
     const hasMoved = focused !== place && !document.querySelector('dialog:modal')
     if (hasMoved && !focused?.closest(DIALOGS)) place = focused
     const isChoosingFile = target instanceof Element && target.hasAttribute(choosingFile)

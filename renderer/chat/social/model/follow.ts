@@ -44,8 +44,8 @@ export function followRoomAndClub(
     ([roomId, , isLoading], [previousRoomId, , wasLoading]) => {
       const overtaken = wasLoading && !isLoading && skipInitialSelection.value
       if (overtaken) skipInitialSelection.value = false
-      // While the user is writing, `moves.end` would drop the conversation that waits in `whenFree`. It isn't needed
-      // then: if another conversation has to wait, `whenFree` replaces the first one by itself.
+      // When the room or the club changes, a conversation that is still being opened is dropped. While the user is
+      // writing, a conversation may wait in `whenFree`. It must stay until another call of `whenFree` replaces it.
       else if (!selection.isEngaged.value) selection.moves.end()
 
       if (roomId) {

@@ -28,7 +28,7 @@ export function useFriendsLoad() {
   const friends = useResource('friends', [])
   const requests = useResource('friend-requests', [])
   return {
-    // A failure stays in the cache until the retry has ended. The retry must be shown as loading all the same.
+    // After a failure, `friends.loading` stays false while the user's retry runs. The list must show it as loading.
     loading: computed(() => friends.loading.value || (!!friends.errorText.value && friends.isLoading.value)),
     error: friends.errorText,
     retryLoad: () => Promise.all([friends.refetch(), requests.refetch()]),

@@ -6,7 +6,7 @@ import { useSocialPanelWidth } from './panel-width'
 export interface SocialProps {
   /** Whether the window is too narrow for a drawer beside the main content. */
   readonly fullscreenMode: boolean
-  /** Grows each time the user turns to the main window. */
+  /** Grows each time the user turns to the main window, which the page must not cover then. */
   readonly mainInteraction: number
 }
 export type SocialEmit = (event: 'fullscreenChange', open: boolean) => void
@@ -46,7 +46,7 @@ export function useLayer(props: SocialProps, emit: SocialEmit, headerMinimum: Re
     { flush: 'sync' },
   )
 
-  // `fullscreenMode` is watched, too: if the window is widened during the slide, `finishSocialExit` isn't called.
+  // If the window is widened while the page slides out, only `fullscreenMode` tells that the page is gone.
   watch(
     [() => props.fullscreenMode && expanded.value, () => props.fullscreenMode],
     async ([covering, fullscreenMode], [before]) => {

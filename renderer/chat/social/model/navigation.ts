@@ -25,7 +25,7 @@ export function useNavigation(selection: Selection, isCursorInComposer: () => bo
     selection.isEngaged.value && isCursorInComposer() && (focusComposer || sender !== undefined)
 
   function handleSocialNavigation(request: SocialNavigation) {
-    // By then, the user may be typing the next message for somebody else, so the conversation opens without the cursor.
+    // When `whenFree` opens the conversation, the user may be typing to somebody else, so the cursor doesn't move.
     if (isLate(request)) selection.whenFree(() => navigate(request, false))
     // If the user was writing when they clicked a notification, the cursor moves to the new conversation.
     else navigate(request, request.focusComposer || (!!request.conversationId && isCursorInComposer()))

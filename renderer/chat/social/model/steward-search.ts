@@ -73,7 +73,7 @@ export function useStewardSearch(keyword: Readonly<Ref<string>>) {
         ),
       )
       if (own.aborted) return
-      // Pages hold conversations, or members if none matches. When this switches, the page numbers are no longer valid.
+      // Pages hold conversations, or members if none matches. When this switches, the search starts again at page 1.
       const flipped = answers.some(([clubId, { total }]) => total > 0 !== !!results.value.get(clubId)?.total)
       if (!fresh && flipped) return await fetchPages(true)
       recordPresence(answers.flatMap(([, { conversations }]) => conversations))

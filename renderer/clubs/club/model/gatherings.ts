@@ -53,7 +53,7 @@ export function useClubGatherings(page: ClubPage) {
 
   const { running: gatheringAction, run, outdate } = useStep(page, 0)
   const joined = () => gatherings.data.value.filter(({ joined_by_me }) => joined_by_me).map(({ id }) => id)
-  // The server may still complete a request that has timed out. The failure shown for it is then outdated.
+  // Removes the message of a failure when the list shows that the server has completed the request after all.
   watch(() => joined().join(), outdate)
   const change = (joins: boolean, otherwise: string) => (gatheringId: number) =>
     run(gatheringId, otherwise, () => changeSignUp(clubId.value, gatheringId, joins))

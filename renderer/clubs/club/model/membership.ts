@@ -106,14 +106,14 @@ export function useMembership(
     closeMembership()
     if (goal !== 'subscribe') next[goal](club)
   }
-  // A running payment isn't interrupted. When it has ended, this watcher runs again and continues.
+  // Continues as soon as the account shows the membership, but lets a running payment end first.
   watch([intent, joinedClub, paymentRunning], ([own, , paying]) => {
     if (own && own.goal !== 'subscribe' && !paying && page.membershipActive()) goOn(own)
   })
 
   async function membershipPaid() {
     const own = intent.value
-    // A plain subscription is done: its dialog shows the receipt. If the account doesn't show it yet, the page says so.
+    // Nothing follows a plain subscription: the dialog shows its receipt, and the page says if the account is late.
     if (!own || own.goal === 'subscribe') return
     try {
       // The account mostly shows the membership already. An unnecessary request to a slow server would give the user

@@ -44,7 +44,7 @@ export function useEventMatches(
         club_staff_confirmed: confirmed,
         mode: 'p2p',
       })
-      // If the user has left this page meanwhile, they can enter the room from the title bar.
+      // Sets the room even if the user has left this page: they can then enter the room from the title bar.
       if (!account.aborted) setActiveRoom(room)
       return room
     } catch (refusal) {

@@ -24,7 +24,7 @@ export function useEventRegistration({ event }: EventRecord, { run, actionError 
 
   const signingUp = ref(false)
   const creatingTeam = ref(false)
-  // The server may still complete a request that has timed out. The open form and the failure are then outdated.
+  // If the server completes a request that has timed out, the open form closes and the failure's message disappears.
   watch([() => registration.value !== undefined, () => registration.value?.team_id], ([signedUp, teamId]) => {
     if (signedUp) signingUp.value = false
     if (teamId) creatingTeam.value = false

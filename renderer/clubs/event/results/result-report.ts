@@ -89,7 +89,7 @@ export function useResultReport(props: ResultReportProps) {
 
   const isDecided = () =>
     props.matches.some(({ id, status }) => String(id) === selection.value && status === 'finished')
-  // Without this message, the form would disappear while the user fills it in, and nothing would say why.
+  // The form disappears once the match has an official result. This message tells a user who is filling it in why.
   watch(isDecided, (decided) => {
     if (decided && !sending.value && !success.value) error.value = '这场比赛已有正式结果，无需再提交。'
   })
@@ -154,7 +154,7 @@ export function useResultReport(props: ResultReportProps) {
       success.value = '结果已提交，审核通过后才会更新正式比分和晋级。'
       Object.assign(draft, emptyDraft())
       await load()
-      // The report was accepted, even if the list of reports couldn't be loaded.
+      // Removes the message of a failed `load`, which would look as if the report hadn't been accepted.
       error.value = ''
     } catch (failure) {
       error.value = failureText(failure, '提交失败')

@@ -23,7 +23,7 @@ export function useRecentRoomsModel() {
   })
   const query = reactive(
     useResource('rooms/recent', () => [page.value], {
-      // The user may come from a room that they have just left, which must already be in the list.
+      // The user may come from a room that they have just left. A list from the cache would lack this room.
       staleTime: 0,
     }),
   )
