@@ -28,7 +28,7 @@ export function createDeepLinks({ mainWindow, openMainWindow, isStarted, isAppPa
       listening.delete(page)
     }
     function navigates({ url, isMainFrame, isSameDocument }: WebContentsDidStartNavigationEventParams) {
-      // Other addresses open outside the client. The page stays, so new links must still be pushed to it.
+      // An address that isn't the client's own opens outside of it. This page then stays, and must still get new links.
       if (isMainFrame && !isSameDocument && isAppPage(url)) leave()
     }
     page.on('did-start-navigation', navigates).on('render-process-gone', leave)

@@ -84,7 +84,7 @@ export async function abandonWrites(concerns: (file: string) => boolean): Promis
 
 /** Writes the text to the disk before it returns. Overtakes all unfinished writes of `writeTextAtomic` to this file. */
 export function writeFileAtomicSync(file: string, text: string, patience: Patience = BRIEF): void {
-  // An older write may be about to replace `file` with its temporary file. Without that file, the older write fails.
+  // Removes the temporary files of older writes, so that no older write can replace `file` after this one.
   for (const [write] of overtake((other) => other === file))
     retrySync(() => rmSync(write.temporary, { force: true }), patience)
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })

@@ -113,7 +113,7 @@ const findTasks = (anywhere: boolean) =>
  * answer that opens a question, which would also interrupt writing in the chat.
  */
 export function noteTask(): (isWanted: () => boolean, anywhere?: boolean) => Promise<void> {
-  // The returned function doesn't wait for these tasks, because one of them may be waiting for the answer.
+  // The returned function doesn't wait for these tasks, because one of them may last until the request is answered.
   const before = [...findDialogs(), findWriting(false), findWriting(true)]
   return async (isWanted, anywhere = false) => {
     // A dialog that has just been closed, such as a question about the answer, is only removed in the next tick.

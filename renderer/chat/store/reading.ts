@@ -6,7 +6,7 @@ import type { Unread } from './unread'
 /** A lost read mark is sent again after this time. Nothing else would do so, because the message is already read. */
 const RESEND_MS = 30_000
 
-/** Marks messages as read. This counts here at once, and the mark is kept until the server has it. */
+/** Marks messages as read. This client shows them as read at once, and keeps the mark until the server has it. */
 export function createReading(state: ChatState, unread: Unread, loads: ListLoads) {
   const { pendingReads, rowOf } = state
   let resend: ReturnType<typeof setTimeout> | undefined

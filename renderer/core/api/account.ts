@@ -13,7 +13,7 @@ function shown(user: CurrentUser): CurrentUser {
   return user
 }
 
-/** A change of the signed-in user. After a lost answer, `isDone` tells from the server's data if it was made. */
+/** Defines a change to the user's own data. After a lost answer, `isDone` checks whether the server has made it. */
 const userChange = <Args extends unknown[]>(
   send: (...args: Args) => Promise<CurrentUser>,
   isDone: (user: CurrentUser, ...args: Args) => boolean,

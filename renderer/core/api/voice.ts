@@ -65,7 +65,7 @@ export const getRoomMediaAvailability = (roomId: number) => conversationApi.room
 export const startMatchMedia = repeatable((matchId: number, withGameAudio: boolean) =>
   conversationApi.startMatchMedia(matchId, { with_game_audio: withGameAudio }),
 )
-/** Stopping twice does no harm. Without a repetition, a publisher could go on whose id nobody knows any more. */
+/** Stopping twice does no harm. The caller forgets the id, so after a lost request the publisher would go on. */
 export const stopMatchMedia = repeatable(async (publisherId: number): Promise<void> => {
   await conversationApi.stopMatchMedia(publisherId)
 })

@@ -34,7 +34,7 @@ export const entryRules: PiniaColadaPlugin = ({ queryCache }) => {
       const { when, placeholderData } = entry
       onError((error) => {
         if (entry.ext.isRetrying.value) {
-          // Restores `when`, which the failure has set. A view that returns before the retry would find the data fresh.
+          // Restores the data's time. The failure has set it to now, so a view opened before the retry wouldn't fetch.
           entry.when = when
           entry.placeholderData = placeholderData
           // Uses `held`, because the retry plugin has restored older data, without the changes pushed during the fetch.

@@ -12,7 +12,7 @@ const FLASH_PEAK = 0.42
 const bezier = (first: number, second: number, at: number) =>
   3 * (1 - at) ** 2 * at * first + 3 * (1 - at) * at ** 2 * second + at ** 3
 
-/** Returns when a wave has covered `share` of its way, as a share of the time for the whole way. */
+/** Returns the part of a wave's duration, from 0 to 1, that it needs to cover `share` of its way. */
 function timeToReach(share: number): number {
   const [x1, y1, x2, y2] = WAVE_EASING
   let [low, high] = [0, 1]
