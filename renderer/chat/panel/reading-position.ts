@@ -1,4 +1,5 @@
 import { nextTick, ref, shallowRef, watch } from 'vue'
+import { onRealMove } from '../model/real-moves'
 
 /** Distances from the end of the stream, in px. */
 const AT_END = 4
@@ -149,12 +150,12 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       document.addEventListener('selectionchange', () => noteSelection(true), { signal })
       let rest: ReturnType<typeof setTimeout> | undefined
       // `pointerover` also fires when rows move under a resting pointer, so it can't be used here.
-      const onMove = ({ target }: Event) => {
+      const onMove = onRealMove(({ target }) => {
         aimed = (target as Element).closest('.app-button')
         clearTimeout(rest)
         // New messages wait for a second: the pointer may be on its way to another button, which must not move either.
         if (showJumpToLatest.value) rest = setTimeout(catchUp, 1000)
-      }
+      })
       element.addEventListener('pointermove', onMove, { signal })
       element.addEventListener('pointerleave', () => noteSelection(false), { signal })
       for (const end of ['copy', 'contextmenu', 'blur'])

@@ -14,7 +14,8 @@ test('the rows keep their places until a second after the pointer has moved, but
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const shown = () =>
     wrapper.findAll('.conversation-row').map((one) => Number(one.attributes('data-conversation-id')))
-  const move = () => wrapper.get('.lists').trigger('pointermove')
+  let place = 0
+  const move = (by = 10) => wrapper.get('.lists').trigger('pointermove', { clientX: (place += by) })
 
   await move()
   await list.release({ items: [row(1), row(2), row(3)] })
@@ -33,6 +34,7 @@ test('the rows keep their places until a second after the pointer has moved, but
   useChat().bumpConversation(2, message(6, { created_at: '2030-01-02T00:00:00Z' }))
   await vi.advanceTimersByTimeAsync(900)
   expect(shown()).toEqual([3, 1, 2])
+  await move(1)
   await vi.advanceTimersByTimeAsync(100)
   expect(shown()).toEqual([2, 3, 1])
 })
