@@ -190,7 +190,11 @@ test.each([
     { message: '组网服务未运行，点击「修复组网服务」重新安装', fixable: true },
   ])
   expect(repair).toHaveBeenCalledOnce()
+  // The room connects in another way, for example because its host has chosen the relay.
   manager.cancelPreparation()
+  await manager.satisfy({}, () => {})
+  expect(repair).toHaveBeenCalledOnce()
+  manager.cancelPreparation(true)
   await manager.satisfy({}, () => {})
   expect(repair).toHaveBeenCalledTimes(2)
 

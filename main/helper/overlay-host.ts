@@ -3,7 +3,8 @@ import type { OverlayFinding, OverlayQuality, PeerTestReport } from '../../bridg
 
 /** What the overlay controller needs of the machine; the helper manager provides it. */
 export interface OverlayHost {
-  cancelPreparation?(): void
+  /** `isNewRoom`: whether the user changes the room, not only the way in which it connects. */
+  cancelPreparation?(isNewRoom?: boolean): void
   satisfy(
     requirements: RoomNetLease['requirements'],
     onProgress: (text: string) => void,

@@ -48,10 +48,10 @@ export function createPreparation(deps: Deps) {
   }
 
   const host = {
-    /** Called if the room changes or a repair begins. Ends the wait for the service and prevents automatic repairs. */
-    cancelPreparation() {
+    /** Called if the target changes or a repair begins. Ends the wait for the service; prevents automatic repairs. */
+    cancelPreparation(isNewRoom = false) {
       preparationCancelled = true
-      repairTried = false
+      if (isNewRoom) repairTried = false
       installation.cancelWait?.()
     },
 

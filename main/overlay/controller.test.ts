@@ -148,6 +148,7 @@ test('a room that is left while the machine is prepared starts no core', async (
   overlay.want(roomTarget())
   await seconds(1)
   expect(await overlay.leave()).toMatchObject({ phase: 'off' })
+  expect(cancelPreparation).toHaveBeenLastCalledWith(true)
   expect([core.starts, reports]).toEqual([[], []])
 })
 

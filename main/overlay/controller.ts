@@ -69,7 +69,7 @@ export class OverlayController extends ReconcileLoop {
   networkSecrets = () => [...this.secrets]
 
   private startOver(target: OverlayTarget | null) {
-    this.host.cancelPreparation?.()
+    this.host.cancelPreparation?.(target?.roomId !== this.desired?.roomId)
     this.targetGeneration += 1
     this.liftPauses()
     resetStatusRecovery(this)
