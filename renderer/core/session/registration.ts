@@ -6,7 +6,7 @@ import { apiRequest, getToken } from '../request'
 const SECOND_TRY_MS = 10_000
 
 /** The owner hashes of registrations that were sent and not confirmed. The server may have accepted any of them. */
-const attempts = new Set<string>()
+const attempts = new Set<Promise<string>>()
 
 /** Returns the hash by which the server names the online session that holds an account. */
 async function ownerOf(onlineId: string): Promise<string> {
@@ -22,7 +22,7 @@ async function claim(id: string, expected?: string, limitMs?: number): Promise<v
     await send(expected)
   } catch (error) {
     const owner = error instanceof ApiError && error.fields?.expected
-    if (!owner || !attempts.has(owner)) throw error
+    if (!owner || !(await Promise.all(attempts)).includes(owner)) throw error
     // The other client is in fact this one: the server accepted an earlier try whose answer got lost.
     await send(owner)
   }
@@ -31,12 +31,11 @@ async function claim(id: string, expected?: string, limitMs?: number): Promise<v
 /** Makes this client the one that is online with the account. `expected` names the session that it replaces. */
 export async function registerOnline(onlineId: string, expected?: string): Promise<void> {
   // Noted before the answer arrives: a slow start may abort this call, although the server has accepted it.
-  const noted = ownerOf(onlineId).then((owner) => attempts.add(owner))
+  attempts.add(ownerOf(onlineId))
   try {
     await claim(onlineId, expected)
   } catch (error) {
     if (!isOutcomeUnknown(error)) throw error
-    await noted
     await claim(onlineId, expected, SECOND_TRY_MS)
   }
   attempts.clear()
