@@ -1,4 +1,5 @@
 import type { PendingRating } from '@vostrala/api/records/rooms'
+import { readStored, writeStored } from '../../core/stored'
 
 const SKIP_MS = 86_400_000
 const FRESH_MS = 3_600_000
@@ -10,20 +11,15 @@ const keyOf = (userId: number) => `vsl.rating-prompt.skipped.${userId}`
 
 export function loadRatingSkips(userId: number, now: number): RatingSkips {
   try {
-    const stored = Object.entries(JSON.parse(localStorage.getItem(keyOf(userId)) ?? '{}') as object)
+    const stored = Object.entries(JSON.parse(readStored(keyOf(userId)) ?? '{}') as object)
     return Object.fromEntries(stored.filter(([, time]) => typeof time === 'number' && now - time < SKIP_MS))
   } catch {
     return {}
   }
 }
 
-export function saveRatingSkips(userId: number, skips: RatingSkips): void {
-  try {
-    localStorage.setItem(keyOf(userId), JSON.stringify(skips))
-  } catch {
-    // If this can't be stored, the user is only asked again.
-  }
-}
+export const saveRatingSkips = (userId: number, skips: RatingSkips): void =>
+  writeStored(keyOf(userId), JSON.stringify(skips))
 
 export const mergeRatingSkips = (
   skips: RatingSkips,

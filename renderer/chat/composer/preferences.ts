@@ -1,38 +1,15 @@
-import { customRef, type Ref } from 'vue'
+import { storedRef } from '../../core/stored'
 
 type SendShortcut = 'enter' | 'mod-enter'
 type MessageSide = 'right' | 'left'
 
-/** A setting that is kept in `localStorage`. If this isn't available, the setting lasts until the page is closed. */
-function storedChoice<T extends string>(name: string, fallback: T, allowed?: readonly T[]): Ref<T> {
-  const key = `vostrala.chat.${name}`
-  let value = fallback
-  try {
-    const stored = localStorage.getItem(key) as T | null
-    if (stored && (!allowed || allowed.includes(stored))) value = stored
-  } catch {
-    // The default is used.
-  }
-  return customRef((track, trigger) => ({
-    get() {
-      track()
-      return value
-    },
-    set(next) {
-      value = next
-      trigger()
-      try {
-        localStorage.setItem(key, next)
-      } catch {
-        // The setting is lost when the page is closed.
-      }
-    },
-  }))
-}
+/** A setting with some allowed values. The first one is the default. */
+const choice = <T extends string>(name: string, ...allowed: [T, ...T[]]) =>
+  storedRef(`vostrala.chat.${name}`, (text) => allowed.find((value) => value === text) ?? allowed[0])
 
-export const sendShortcut = storedChoice<SendShortcut>('sendShortcut', 'enter', ['enter', 'mod-enter'])
-export const myMessageSide = storedChoice<MessageSide>('myMessageSide', 'right', ['right', 'left'])
-export const lastStickerPack = storedChoice<string>('lastStickerPack', '')
+export const sendShortcut = choice<SendShortcut>('sendShortcut', 'enter', 'mod-enter')
+export const myMessageSide = choice<MessageSide>('myMessageSide', 'right', 'left')
+export const lastStickerPack = storedRef('vostrala.chat.lastStickerPack', (text) => text ?? '')
 
 const isMac = () => /Macintosh|Mac OS X/.test(navigator.userAgent)
 

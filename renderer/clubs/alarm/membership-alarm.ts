@@ -6,6 +6,7 @@ import { isClubStaff, useAccount, useLatest } from '../../core/data'
 import { clubEntry } from '../../core/directories'
 import { cachedRef, fetchResource } from '../../core/resources'
 import { refreshMe } from '../../core/session'
+import { readStored, writeStored } from '../../core/stored'
 import { isMembershipArriving } from '../../membership'
 import { playAlarmSound, stopAlarmSound } from './alarm-sound'
 import { dueWarning, lastingMembership } from './due-warning'
@@ -22,20 +23,16 @@ let fired: string[] = []
 
 function loadFired() {
   try {
-    const stored: unknown = JSON.parse(localStorage.getItem(FIRED_KEY) ?? '[]')
+    const stored: unknown = JSON.parse(readStored(FIRED_KEY) ?? '[]')
     if (Array.isArray(stored)) fired = stored
   } catch {
-    // If the storage can't be read, `fired` keeps the warnings since the start.
+    // A damaged entry is replaced at the next warning.
   }
 }
 
 function addFired(key: string) {
   fired = [...fired, key].slice(-MOST_KEYS)
-  try {
-    localStorage.setItem(FIRED_KEY, JSON.stringify(fired))
-  } catch {
-    // If the key can't be stored, the warning is at worst repeated after a restart.
-  }
+  writeStored(FIRED_KEY, JSON.stringify(fired))
 }
 
 function clearAlarm() {

@@ -1,22 +1,13 @@
+import { readStored, writeStored } from '../stored'
+
 const storageKey = (userId: number, key: string) => `vsl.pref.${userId}.${key}`
 
 /** What this account chose on this machine; null without a user, without a choice or without storage. */
-export function readAccountPref(userId: number | null | undefined, key: string): string | null {
-  if (!userId) return null
-  try {
-    return localStorage.getItem(storageKey(userId, key))
-  } catch {
-    return null
-  }
-}
+export const readAccountPref = (userId: number | null | undefined, key: string): string | null =>
+  userId ? readStored(storageKey(userId, key)) : null
 
 export function writeAccountPref(userId: number | null | undefined, key: string, value: string): void {
-  if (!userId) return
-  try {
-    localStorage.setItem(storageKey(userId, key), value)
-  } catch {
-    // If the storage is full or forbidden, the choice still works but isn't remembered.
-  }
+  if (userId) writeStored(storageKey(userId, key), value)
 }
 
 /** Returns the stored choice if it is still among the options, else the fallback, else the first option. */

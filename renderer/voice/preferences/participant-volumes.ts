@@ -1,6 +1,7 @@
 import { isId } from '@vostrala/api/id'
 import { computed, shallowReactive } from 'vue'
-import { readStored, wholeWithin, writeStored } from './stored'
+import { readStored, writeStored } from '../../core/stored'
+import { wholeWithin } from './whole-within'
 
 /** Volumes in percent, by the member's user id. Members with the default volume have no entry. */
 type Volumes = Readonly<Record<string, number>>

@@ -1,8 +1,9 @@
 import { ref } from 'vue'
 import { isVoiceKeyCode } from '../../../bridge/records/voice-keys'
+import { storedRef } from '../../core/stored'
 import type { VoiceProcessingConfig } from '../processor/messages'
 import type { GateMode, MicOnJoin, NoiseSuppression } from './options'
-import { storedRef, wholeWithin } from './stored'
+import { wholeWithin } from './whole-within'
 
 export const defaultAudioDevice = 'default'
 export const defaultPushToTalkKey = 'KeyV'

@@ -1,4 +1,4 @@
-import { writeStored } from './stored'
+import { writeStored } from '../../core/stored'
 
 const KEY = 'vostrala.voice.voicedRooms'
 const KEPT = 20

@@ -1,5 +1,5 @@
 import { ref, watch } from 'vue'
-import { storedRef } from '../preferences/stored'
+import { storedRef } from '../../core/stored'
 import type { TeamSound } from './sound-rule'
 import joined from './team_member_joined.wav?no-inline'
 import left from './team_member_left.wav?no-inline'

@@ -1,4 +1,5 @@
 import { computed, onBeforeUnmount, ref, type Ref } from 'vue'
+import { readStored, writeStored } from '../../../core/stored'
 import { useElementRect } from '../../../ui'
 
 const STORAGE_KEY = 'vostrala.social.width'
@@ -18,12 +19,8 @@ interface Drag {
 }
 
 function readWidth(): number {
-  try {
-    const width = Number(localStorage.getItem(STORAGE_KEY))
-    return Number.isFinite(width) && width > 0 ? width : WIDEST
-  } catch {
-    return WIDEST
-  }
+  const width = Number(readStored(STORAGE_KEY))
+  return Number.isFinite(width) && width > 0 ? width : WIDEST
 }
 
 /** The width of the drawer: the width that the user has chosen, limited to the space in the window. */
@@ -44,13 +41,7 @@ export function useSocialPanelWidth(
   const width = computed(() => clamp(stored.value))
   const setWidth = (wanted: number) => (stored.value = clamp(Math.round(wanted)))
 
-  function save() {
-    try {
-      localStorage.setItem(STORAGE_KEY, String(stored.value))
-    } catch {
-      // The width is lost when the client quits.
-    }
-  }
+  const save = () => writeStored(STORAGE_KEY, String(stored.value))
 
   function startResize(event: PointerEvent) {
     if (event.button !== 0 || drag) return
