@@ -14,6 +14,8 @@ const patience = {
 
 export default defineConfig({
   test: {
+    // Only a failed test shows what it has written to the console. With `--silent=false`, all tests do.
+    silent: 'passed-only',
     projects: [
       {
         plugins: [vue()],

@@ -103,6 +103,7 @@ async function main() {
     platform: options.platform as NodeJS.Platform | undefined,
     debugPort: Number(options['debug-port']),
     inspectPort: options.inspect ? INSPECT_PORT : undefined,
+    sourceMaps: options.watch,
     isWatched: false,
     output: 'inherit',
   }

@@ -7,6 +7,7 @@ export interface MessageNotification {
   title: string
   body: string
   kind: 'message' | 'invite' | 'mention'
+  /** The system plays no sound with it. For some conversations, the page then plays its own. */
   silent?: boolean
   avatarUrl?: string
 }

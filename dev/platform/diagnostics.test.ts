@@ -6,9 +6,10 @@ import { startPlatform, type Platform } from './index'
 
 let platform: Platform
 let post: (bytes: Buffer, type?: string) => Promise<[status: number, id: unknown]>
+let printed = ''
 
 beforeAll(async () => {
-  platform = await startPlatform()
+  platform = await startPlatform({ log: (line) => (printed += `${line}\n`) })
   const { token, onlineId } = await enter(platform, platform.accounts[0]!)
   post = async (bytes, type = 'application/gzip') => {
     const response = await fetch(`http://127.0.0.1:${platform.port}/api/v1/me/diagnostic-reports`, {
@@ -46,6 +47,8 @@ test('a report is kept once, however often it is sent', async () => {
   expect(await post(bytes)).toEqual([200, sent.report_id])
   expect(await post(bytes)).toEqual([200, sent.report_id])
   expect(diagnosticReports).toEqual([sent])
+  const [address] = /http\S+/.exec(printed)!
+  expect(await (await fetch(address)).json()).toEqual(sent)
   expect((await post(pack({ ...sent, warnings: ['more'] })))[0]).toBe(409)
 })
 

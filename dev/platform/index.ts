@@ -123,7 +123,7 @@ export async function startPlatform({
   const catalog = createCatalog(world, api, site)
   const releases = createReleases(api)
   const repairs = createRepairs(world, api)
-  const diagnostics = createDiagnostics(world, api)
+  const diagnostics = createDiagnostics(world, api, site, localOrigin)
   const telemetry = createTelemetry(site)
   localPages(world, api, site, { qr, oauth, realname })
 

@@ -111,7 +111,7 @@ class App extends EventEmitter implements Supported {
         return browser.ended
       })
       .then(
-        () => this.fail('The browser that shows the windows has ended'),
+        (how) => this.fail(`The browser that shows the windows has ended with ${how}`),
         (error: Error) => this.fail(error.message),
       )
     return this.browser

@@ -93,10 +93,16 @@ export async function launchBrowser(folder: string) {
     },
   )
   process.send?.({ browser: child.pid! } satisfies BrowserStart)
-  const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
+  /** Resolves with the signal or the exit code. */
+  const ended = new Promise<string>((resolve) =>
+    child.once('exit', (code, signal) => resolve(signal ?? `code ${code}`)),
+  )
   const failed = new Promise<never>((_resolve, reject) => child.once('error', reject))
   const connection = connect(child.stdio[3] as Duplex, child.stdio[4] as Duplex)
-  const { product } = await Promise.race([connection.browser.send('Browser.getVersion'), failed])
+  const answer = connection.browser.send('Browser.getVersion').catch(async () => {
+    throw new Error(`The browser has ended with ${await ended} while it started`)
+  })
+  const { product } = await Promise.race([answer, failed])
 
   return {
     ...connection,

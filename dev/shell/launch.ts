@@ -38,6 +38,8 @@ export interface LaunchOptions {
   debugPort?: number
   /** The port at which a debugger can attach to the main process. Without a port, none can. */
   inspectPort?: number
+  /** Whether stack traces of the main process name its sources. The start then takes about 0.2 s longer. */
+  sourceMaps?: boolean
   /** If true, dialogs wait for an answer through `desktop`. Otherwise they are cancelled, and events are printed. */
   isWatched?: boolean
   /** Where the client's output goes: kept for `output()`, or to this console. */
@@ -97,7 +99,8 @@ export async function launch(options: LaunchOptions = {}, commandLine?: string[]
     isWatched,
   }
   const args = commandLine ?? shellArguments({ ...options, application, spki: certificate?.spki })
-  const child = spawn(process.execPath, [path.join(build, 'start.mjs'), ...args], {
+  const nodeOptions = options.sourceMaps ? ['--enable-source-maps'] : []
+  const child = spawn(process.execPath, [...nodeOptions, path.join(build, 'start.mjs'), ...args], {
     cwd: application,
     env: {
       ...process.env,

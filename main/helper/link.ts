@@ -61,6 +61,7 @@ export function createHelperLink({ address, appVersion, isDevSession, onProgress
         link.incompatible = client.tooOld()
       } catch (error) {
         lifecycle.recordHelperLifecycle('connect', startedAt, 'connect_or_handshake_failed', error)
+        if (isDevSession) console.warn('[helper] 连接失败', error)
         return false
       }
       if (link.incompatible) {

@@ -50,7 +50,7 @@ function readReport(call: Call): Report {
 export type Diagnostics = ReturnType<typeof createDiagnostics>
 
 /** Receives diagnostic reports, and provides the networks for the clients' network tests. */
-export function createDiagnostics(world: World, api: Routes) {
+export function createDiagnostics(world: World, api: Routes, site: Routes, localOrigin: () => string) {
   const reports: Report[] = []
   const digests = new Map<string, string>()
   const answers: ('not-yet' | 'wrong-id')[] = []
@@ -74,7 +74,13 @@ export function createDiagnostics(world: World, api: Routes) {
     digests.set(id, digest)
     reports.push(report)
     if (reports.length > KEPT) reports.shift()
+    world.log(`to read the diagnostic report, open ${localOrigin()}/diagnostic-reports/${id}`)
     return receipt
+  })
+
+  site.open('GET /diagnostic-reports/{id}', (call) => {
+    const report = reports.find(({ report_id }) => report_id === call.param('id'))
+    return report ?? refuse(404, 'not_found', '没有这份诊断报告')
   })
 
   api.signedIn('POST /me/network-tests', (call, user) => {

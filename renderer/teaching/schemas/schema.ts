@@ -2,7 +2,10 @@
 export interface TeachingModelSchema<Field extends string = string, Action extends string = string> {
   /** Each field with the value from which a tour starts. Every model gets deep copies. */
   fields: Readonly<Record<Field, unknown>>
-  /** Inside a tour, these throw an error when they are called, unless the tour supplies them. */
+  /**
+   * Inside a tour, these throw an error when they are called, unless the tour supplies them. Some are refs, such as
+   * `sendShortcut`: a tour that shows their view must supply them.
+   */
   actions: readonly Action[]
 }
 
