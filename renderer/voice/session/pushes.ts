@@ -1,7 +1,11 @@
 import type { VoiceParticipantState } from '@vostrala/api/records/voice'
 import type { Push, PushType } from '@vostrala/ws-protocol'
 import { watch } from 'vue'
+import { repeatable } from '../../core/api/mutation'
+import { getVoiceToken } from '../../core/api/voice'
+import { useLatest } from '../../core/data'
 import { cachedRef } from '../../core/resources'
+import { socketReady } from '../../core/socket'
 import { useActiveRoom } from '../../seat'
 import { CLOSED_BY_HOST_TEXT, MUTED_BY_HOST_TEXT } from '../error-text'
 import { isInOwnChannel } from '../teams/membership'
@@ -18,6 +22,10 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
   const { activeRoom } = useActiveRoom()
   const room = cachedRef('room-detail', () => [activeRoom.value?.id ?? 0])
   const isHost = () => room.value?.host_user_id === context.userId()
+
+  const catchUps = useLatest()
+  /** What pushes have changed since `catchUp` began: the states of these members, and the user's permission. */
+  let pushed = new Set<number | 'permission'>()
 
   /** Limits a handler to the active room. It also runs while voice is disconnected, when the host may mute the user. */
   const inThisRoom =
@@ -49,13 +57,33 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
     { flush: 'sync' },
   )
 
+  function permit(canPublish: boolean) {
+    if (canPublish && !state.canPublish) inform(isHost() ? '你已成为房主，可以发言' : '房主已允许你发言')
+    if (!canPublish && state.canPublish) warn(MUTED_BY_HOST_TEXT, 'permission')
+    state.canPublish = canPublish
+    if (!canPublish) closeMicrophone()
+  }
+
+  /** Loads what the pushes said while the socket was disconnected. Only the token tells it. */
+  async function catchUp(): Promise<void> {
+    const run = catchUps.begin()
+    const media = session.media()
+    if (!media || state.roomId === null || state.status === 'connecting') return
+    pushed = new Set()
+    const token = await repeatable(getVoiceToken)(state.roomId).catch(() => null)
+    if (!token || run.aborted || media !== session.media()) return
+    // The answer may be older than a push that has arrived meanwhile, so it doesn't change what that push has set.
+    const isPushed = ({ user_id }: VoiceParticipantState) => pushed.has(user_id)
+    const others = token.participants.filter((participant) => !isPushed(participant))
+    state.participants = [...others, ...state.participants.filter(isPushed)]
+    if (!pushed.has('permission')) permit(token.can_publish !== false)
+  }
+  watch(socketReady, (isReady) => isReady && void catchUp())
+
   return {
     applyPermission: inThisRoom((payload: Said<'push.voice.permission'>) => {
-      const canPublish = Boolean(payload.can_publish)
-      if (canPublish && !state.canPublish) inform(isHost() ? '你已成为房主，可以发言' : '房主已允许你发言')
-      if (!canPublish && state.canPublish) warn(MUTED_BY_HOST_TEXT, 'permission')
-      state.canPublish = canPublish
-      if (!canPublish) closeMicrophone()
+      pushed.add('permission')
+      permit(Boolean(payload.can_publish))
     }),
 
     applyState: inThisRoom((payload: Said<'push.voice_state'>) => {
@@ -67,6 +95,7 @@ export function createPushHandlers(context: VoiceContext, session: VoiceSession)
         channel_revision: Number(payload.channel_revision ?? 0),
       }
       if (isInOwnChannel(teams.snapshot, participant) === false) return
+      pushed.add(participant.user_id)
       const others = state.participants.filter(({ user_id }) => user_id !== participant.user_id)
       state.participants = payload.left === true ? others : [...others, participant]
     }),

@@ -190,6 +190,31 @@ describe('a connection in trouble', () => {
     expect(sent.slice(1)).toMatchObject([{ mic: true, takeover: true }])
   })
 
+  test('a returning socket brings what was missed, except what a newer push or another break has overtaken', async () => {
+    await enter()
+    const voice = useVoice()
+    async function breakLine() {
+      const answer = hold(server.getVoiceToken)
+      for (const isReady of [false, true]) {
+        world.socketReady.value = isReady
+        await settle()
+      }
+      return answer
+    }
+    const [early, late] = [await breakLine(), await breakLine()]
+    voice.applyState({ room_id: 7, ...stateOf(3, { mic: false }) })
+    await late.resolve(token({ can_publish: false, participants: [stateOf(2), stateOf(3)] }))
+    await early.resolve(token())
+    const participants = [stateOf(2), stateOf(3, { mic: false })]
+    expect(voice).toMatchObject({ canPublish: false, participants })
+
+    const last = await breakLine()
+    voice.applyPermission({ room_id: 7, can_publish: true })
+    await last.resolve(token({ can_publish: false }))
+    expect(voice).toMatchObject({ canPublish: true, participants: [] })
+    expect(server.getVoiceToken).toHaveBeenCalledTimes(4)
+  })
+
   test.each([
     ['without a reason', () => {}, lost],
     ['because the team has changed', () => moveTo(5), { status: 'connected', roomId: 7 }],
