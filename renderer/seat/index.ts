@@ -11,6 +11,7 @@ export {
   isSeatedHere,
   lostSeat,
   noteLostSeat,
+  noteSeatHere,
   onActiveRoomRevoked,
   refreshActiveRoom,
   setActiveRoom,

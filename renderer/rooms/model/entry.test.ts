@@ -1,9 +1,18 @@
 import type { RoomDetail, SettleResult } from '@vostrala/api/records/rooms'
 import { describe, expect, test, vi } from 'vitest'
 import { initialOverlayState, type OverlayState } from '../../../bridge'
+import { useAccount } from '../../core/data'
+import { NoAnswerError } from '../../core/request'
 import { cachedRef } from '../../core/resources'
 import { refreshMe } from '../../core/session'
-import { applyActiveRoomPush, clearCancelledJoin, exitingRoom, lostSeat, setActiveRoom } from '../../seat'
+import {
+  applyActiveRoomPush,
+  clearCancelledJoin,
+  exitingRoom,
+  isSeatedHere,
+  lostSeat,
+  setActiveRoom,
+} from '../../seat'
 import { leaseFor, switchAccount } from '../../seat/network.fixture'
 import { roomOnboardingContext } from '../../teaching'
 import {
@@ -103,6 +112,19 @@ describe('entering', () => {
       expect(main().want).toHaveBeenCalledOnce()
     },
   )
+
+  test.each([
+    [7, true],
+    [8, false],
+  ])('after a join without an answer, a seat in room %i counts as taken here: %s', async (id, isHere) => {
+    const joining = holdNext<RoomDetail>(stage.server.join)
+    await stage.open(visitedRoom())
+    if (!isHere) setActiveRoom({ id, title: '' })
+    joining.reject(new NoAnswerError())
+    await pass()
+    useAccount().currentActiveRoom = { id, title: '' }
+    expect(isSeatedHere.value).toBe(true)
+  })
 
   test('a room that arrives after its page has gone is not entered, and the page kept its id to the end', async () => {
     const answer = holdNext<RoomDetail>(stage.server.get)

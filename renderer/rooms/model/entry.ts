@@ -2,12 +2,15 @@ import type { RoomDetail } from '@vostrala/api/records/rooms'
 import { isAbort } from '@vostrala/obs'
 import { computed, ref, watch } from 'vue'
 import { api, isClubStaffConfirmationRequired } from '../../core/api'
+import { isOutcomeUnknown } from '../../core/api/outcome'
 import { useLatest } from '../../core/data'
 import {
   beginJoinAttempt,
+  canEnterRoom,
   exitingRoom,
   isRoomGoneError,
   joinCancelled,
+  noteSeatHere,
   refreshActiveRoom,
   requestRoomLease,
   setActiveRoom,
@@ -30,6 +33,16 @@ function askAbout(room: RoomDetail, refusal: unknown): Promise<RoomDetail | null
   return gate ? openMembershipPrompt(room, gate, { needsPassword: room.has_password }) : undefined
 }
 
+/** Joins a room. If the answer gets lost, `/me` may still tell of the seat later: the room's network then comes up here. */
+async function joinNoted(id: number): Promise<RoomDetail | null> {
+  try {
+    return await api.joinRoom(id)
+  } catch (error) {
+    if (isOutcomeUnknown(error) && canEnterRoom(id)) noteSeatHere(id)
+    throw error
+  }
+}
+
 /** Brings the user into the room and its network. */
 export function useRoomEntry(page: RoomPage) {
   const { roomId, room, error, state, activeRoom, connected } = page
@@ -44,7 +57,7 @@ export function useRoomEntry(page: RoomPage) {
     const id = attempt.roomId
     if (!seatedIn) await otherSeatsReturned(id)
     attempt.check()
-    const detail = seatedIn ?? (await attempt.join(api.joinRoom(id)))
+    const detail = seatedIn ?? (await attempt.join(joinNoted(id)))
     attempt.check()
     if (!detail) throw new Error('房间信息不可用')
     storeRoomDetail(detail)
