@@ -8,7 +8,7 @@ import { setActiveRoom } from '../../seat'
 import { finishRoomOnboarding, roomOnboardingOpen } from '../../teaching'
 import { useMatchCapture } from '../capture'
 import { storeRoomDetail } from '../gate/join'
-import { roomSocial } from '../model/neighbours.fixture'
+import { PlayerDialog, roomSocial } from '../model/neighbours.fixture'
 import {
   holdNext,
   hostedRoom,
@@ -180,6 +180,14 @@ test('a refused kick stays in its dialog; the ban is chosen; who came before a l
   expect(document.querySelector('dialog')).toBeNull()
   expect(text('.members')).not.toContain('玩家2')
   expect(text('.members')).toContain('玩家3')
+})
+
+test("a click on a member's picture opens their card", async () => {
+  const card = vi.spyOn(PlayerDialog, 'render')
+  await stage.enter(seatedRoom())
+  document.querySelector<HTMLElement>('.member .player-avatar')!.click()
+  await pass()
+  expect(card).toHaveBeenCalled()
 })
 
 test('a switch moves only after its confirmation', async () => {
