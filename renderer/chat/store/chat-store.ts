@@ -67,9 +67,8 @@ export function createChatStore(
 
   function applyRevoked(id: number, messageId: number): void {
     lists.markRevoked(id, messageId)
-    const row = state.rowOf(id)
     if (state.previewConversation.value?.id === id) history.loadHistory(id).catch(() => {})
-    else if (row && row.kind !== 'direct') void loads.refresh(id)
+    else if (state.rowOf(id)) void loads.refresh(id)
   }
 
   async function revoke(id: number, messageId: number): Promise<void> {

@@ -210,6 +210,15 @@ test('a revoked message stays revoked when an older page still shows it', async 
   await expect(chat.revoke(1, 0)).rejects.toThrow('消息尚未发送成功，无法撤回')
 })
 
+test('a message that somebody withdraws leaves the list of conversations too', async () => {
+  const { chat, server, rowOf } = await opened(1)
+  chat.bumpConversation(1, message(1, { body: '密码' }))
+  Object.assign(server.rows[0]!, { last_body: '' })
+  chat.applyRevoked(1, message(1).id)
+  await settle()
+  expect(rowOf()!.last_body).toBe('')
+})
+
 test('the 51st list evicts the least recent one that nobody needs', async () => {
   const { chat, transport } = await opened(1)
   transport.send.mockRejectedValueOnce(new Error('down'))
