@@ -103,6 +103,24 @@ test('a button that the reader points at stays in place, as does the next one on
   expect([placeOf(51), button('回到最新')]).toEqual([VIEW - ROW, undefined])
 })
 
+test.each(['click', 'rest'])(
+  'the small button 撤回 holds the stream too, but only until the %s',
+  async (release) => {
+    await open(50)
+    await scroll(end() - 60)
+    const aimed = stream().appendChild(document.createElement('button'))
+    aimed.className = 'action'
+    vi.spyOn(aimed, 'matches').mockReturnValue(true)
+    aimed.dispatchEvent(new Event('pointermove', { bubbles: true }))
+    await receive(message(51))
+    expect(placeOf(50)).toBe(VIEW - ROW + 60)
+    if (release === 'click') aimed.click()
+    else await pass(5000)
+    await receive(message(52))
+    expect(placeOf(52)).toBe(VIEW - ROW)
+  },
+)
+
 test('a message that is taken back while words are selected leaves no way back to where the reader is', async () => {
   await open(50)
   getSelection()!.selectAllChildren(stream())

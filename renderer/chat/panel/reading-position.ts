@@ -115,7 +115,8 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
     const atEnd = following || distanceToEnd(element) <= NEAR_END
     if (atEnd && !stream.paging() && !stream.hasNewer()) {
       if (!isHeld(element)) return scrollToBottom()
-      showJumpToLatest.value = true
+      // A reader who is only near the end gets the new message, too, as soon as the stream is released.
+      showJumpToLatest.value = following = true
     }
     if (!following) holdAnchor(element)
     noteAnchor(element)
@@ -138,6 +139,10 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       const { signal } = listening
       /** Scrolls to the messages that have arrived while the stream was held in place. */
       const catchUp = () => follows(element) && toBottom()
+      function release() {
+        aimed = null
+        catchUp()
+      }
       const noteSelection = (isNew: boolean) => {
         selecting = isNew && selectsIn(element)
         catchUp()
@@ -145,16 +150,17 @@ export function useReadingPosition(stream: { hasNewer: () => boolean; paging: ()
       // A selection that is dragged out of the stream keeps changing after `pointerleave`, and would hold the stream
       // again. The click at the end of the drag releases it.
       const onClick = ({ target }: Event) =>
-        element.contains(target as Node) ? catchUp() : noteSelection(false)
+        element.contains(target as Node) ? release() : noteSelection(false)
       document.addEventListener('click', onClick, { signal })
       document.addEventListener('selectionchange', () => noteSelection(true), { signal })
       let rest: ReturnType<typeof setTimeout> | undefined
       // `pointerover` also fires when rows move under a resting pointer, so it can't be used here.
       const onMove = onRealMove(({ target }) => {
-        aimed = (target as Element).closest('.app-button')
+        aimed = (target as Element).closest('.app-button, .action, .delivery')
         clearTimeout(rest)
         // New messages wait for a second: the pointer may be on its way to another button, which must not move either.
-        if (showJumpToLatest.value) rest = setTimeout(catchUp, 1000)
+        // On a button they wait for longer, but not forever: the user may have left the mouse there.
+        rest = setTimeout(release, aimed ? 5000 : 1000)
       })
       element.addEventListener('pointermove', onMove, { signal })
       element.addEventListener('pointerleave', () => noteSelection(false), { signal })
