@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { setActiveRoom } from '../../../seat'
 import { message } from '../../model/records.fixture'
 import { useChat } from '../../store'
 import { held, row, settle, show, signIn } from '../social.fixture'
@@ -37,4 +38,19 @@ test('the rows keep their places until a second after the pointer has moved, but
   await move(1)
   await vi.advanceTimersByTimeAsync(100)
   expect(shown()).toEqual([2, 3, 1])
+})
+
+test("the room's row stands in its place at once when its conversation has loaded", async () => {
+  const opening = held()
+  await signIn({
+    'GET /conversations': { items: [row(1)] },
+    'GET /rooms/9': { id: 9, title: '开荒', members: [] },
+    'POST /conversations/room/9': opening.answer,
+  })
+  const { wrapper } = await show(SocialView)
+  setActiveRoom({ id: 9, title: '开荒' })
+  await settle()
+  await wrapper.get('.lists').trigger('pointermove', { clientX: 10 })
+  await opening.release(row(90, { kind: 'room', room_id: 9 }))
+  expect(wrapper.findAll('.conversation-row')).toHaveLength(2)
 })
