@@ -173,10 +173,10 @@ test.each<[string, Partial<RepairResult>, object]>([
   expect(repair).toHaveBeenCalledOnce()
 })
 
-test.each([
-  ['was declined', { cancelled: true }, (manager: HelperManager) => manager.satisfy({}, () => {})],
-  ['failed', {}, (manager: HelperManager) => manager.satisfy({}, () => {})],
-  ['failed in the user’s own hands', {}, (manager: HelperManager) => manager.repairService()],
+test.each<[string, Partial<RepairResult>, (manager: HelperManager) => Promise<unknown>]>([
+  ['was declined', { cancelled: true, message: '没有授权' }, (manager) => manager.satisfy({}, () => {})],
+  ['failed', { message: '请重启电脑' }, (manager) => manager.satisfy({}, () => {})],
+  ['failed in the user’s own hands', {}, (manager) => manager.repairService()],
 ])('after a repair that %s the room asks for no other by itself', async (_case, result, repairOnce) => {
   const repair = vi.fn(async (): Promise<RepairResult> => ({ ok: false, stage: 'elevation', ...result }))
   let isRunning = false
@@ -187,7 +187,7 @@ test.each([
   const { manager } = manage({ platform: 'win32', install })
   await repairOnce(manager)
   await expect(manager.satisfy({}, () => {})).resolves.toMatchObject([
-    { message: '组网服务未运行，点击「修复组网服务」重新安装', fixable: true },
+    { message: result.message ?? '组网服务未运行，点击「修复组网服务」重新安装', fixable: true },
   ])
   expect(repair).toHaveBeenCalledOnce()
   // The room connects in another way, for example because its host has chosen the relay.

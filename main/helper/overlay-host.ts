@@ -3,8 +3,8 @@ import type { OverlayFinding, OverlayQuality, PeerTestReport } from '../../bridg
 
 /** What the overlay controller needs of the machine; the helper manager provides it. */
 export interface OverlayHost {
-  /** `isNewRoom`: whether the user changes the room, not only the way in which it connects. */
-  cancelPreparation?(isNewRoom?: boolean): void
+  /** `isAskedFor`: whether the user wants another room or presses retry, and not only changes how the room connects. */
+  cancelPreparation?(isAskedFor?: boolean): void
   satisfy(
     requirements: RoomNetLease['requirements'],
     onProgress: (text: string) => void,

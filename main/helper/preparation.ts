@@ -26,8 +26,15 @@ export function createPreparation(deps: Deps) {
   let preparationCancelled = false
   /** True after a repair: the administrator prompt must not return each time the room tries to connect again. */
   let repairTried = false
+  /** Why the last automatic repair has failed. Shown until another repair or a working service. */
+  let failedRepair: OverlayFinding | null = null
   /** The requirements that the helper can't meet until the user has allowed it. Null if there are none. */
   let awaitingApproval: Record<string, unknown> | null = null
+
+  function forgetRepair() {
+    repairTried = false
+    failedRepair = null
+  }
 
   const diagnose: OverlayHost['diagnose'] = async (requirements) =>
     (await ensure(false))
@@ -39,19 +46,19 @@ export function createPreparation(deps: Deps) {
     onProgress('正在连接组网服务')
     if (await ensure(true)) return null
     if (!deps.repairsItself || preparationCancelled || repairTried || link.windowsReinstallRequired)
-      return unavailable()
+      return failedRepair ?? unavailable()
     onProgress('正在修复组网服务')
     repairTried = true
     const { ok, message = unavailable().message } = await deps.repairService()
-    if (!ok) return { code: 'helper_unavailable', severity: 'error', message, fixable: true }
-    return (await ensure(true)) ? null : unavailable()
+    failedRepair = ok ? null : { code: 'helper_unavailable', severity: 'error', message, fixable: true }
+    return failedRepair ?? ((await ensure(true)) ? null : unavailable())
   }
 
   const host = {
     /** Called if the target changes or a repair begins. Ends the wait for the service; prevents automatic repairs. */
-    cancelPreparation(isNewRoom = false) {
+    cancelPreparation(isAskedFor = false) {
       preparationCancelled = true
-      if (isNewRoom) repairTried = false
+      if (isAskedFor) forgetRepair()
       installation.cancelWait?.()
     },
 
@@ -65,7 +72,7 @@ export function createPreparation(deps: Deps) {
         const findings = await link.client.call('Satisfy', { requirements }, SATISFY_TIMEOUT).then(
           (reply) => {
             // The service works. If it fails later, the room may start another repair.
-            repairTried = false
+            forgetRepair()
             return readFindings(reply)
           },
           // The service accepts connections but hangs. The user gets the finding that has the repair button.
@@ -98,6 +105,9 @@ export function createPreparation(deps: Deps) {
     /** Called with each status text of the helper while it prepares the machine. */
     onProgress: (text: string) => preparationProgress?.(text),
     /** Called when the user starts a repair. If it fails, the room doesn't start the next one by itself. */
-    noteRepair: () => void (repairTried = true),
+    noteRepair() {
+      forgetRepair()
+      repairTried = true
+    },
   }
 }

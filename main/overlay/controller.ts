@@ -41,7 +41,7 @@ export class OverlayController extends ReconcileLoop {
       this.statusRecoveryExhausted || this.blockedByMissingBackend || this.blockedBySystemApproval
     const isForced = target !== null && retry && isBlocked
     if (isForced || !sameOverlayTarget(target, before)) {
-      this.startOver(target)
+      this.startOver(target, isForced)
       if (isForced) {
         this.statusRecoveryActive = true
         this.restartRequested = true
@@ -68,8 +68,8 @@ export class OverlayController extends ReconcileLoop {
   /** The secrets of the last networks. The core's log contains them long after a room was left, but no report may. */
   networkSecrets = () => [...this.secrets]
 
-  private startOver(target: OverlayTarget | null) {
-    this.host.cancelPreparation?.(target?.roomId !== this.desired?.roomId)
+  private startOver(target: OverlayTarget | null, isForced: boolean) {
+    this.host.cancelPreparation?.(isForced || target?.roomId !== this.desired?.roomId)
     this.targetGeneration += 1
     this.liftPauses()
     resetStatusRecovery(this)

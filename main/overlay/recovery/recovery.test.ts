@@ -39,7 +39,8 @@ test('a core that exits comes back after a pause, and nothing is shown of it mea
 })
 
 test('a lost status is said after 30 s, recovered after 60 s, and given up after three tries', async () => {
-  const { core, overlay, reports } = await online()
+  const cancelPreparation = vi.fn()
+  const { core, overlay, reports } = await online(roomTarget(), { cancelPreparation })
   core.readable = false
   await seconds(28)
   expect(overlay.current().phase).toBe('online')
@@ -60,6 +61,8 @@ test('a lost status is said after 30 s, recovered after 60 s, and given up after
 
   core.readable = true
   overlay.want(roomTarget(), true)
+  // The user asks for the connection, so the helper may be repaired once more.
+  expect(cancelPreparation).toHaveBeenLastCalledWith(true)
   expect(overlay.current().phase).toBe('preparing')
   await seconds(2)
   expect(overlay.current().phase).toBe('online')
