@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { teachingScopeKey } from '../teaching'
 import AppDialog from './AppDialog.vue'
 import ConfirmDialog from './ConfirmDialog.vue'
+import NoticeBanner from './NoticeBanner.vue'
 import { dropStrayClicks } from './stray-presses'
 
 const global = { stubs: { teleport: true } }
@@ -77,6 +78,32 @@ test('the end of a double click and a held Enter press nothing that has come bet
   expect(held.defaultPrevented).toBe(true)
   onPage.remove()
   label.remove()
+})
+
+test('quick clicks close one notice each, except for the second click, and press nothing else', () => {
+  const closed: number[] = []
+  const banners = [1, 2, 3, 4].map((id) =>
+    mount(NoticeBanner, {
+      props: { notice: { id, text: '', tone: 'info' }, onClose: () => closed.push(id) },
+      attachTo: document.body,
+    }),
+  )
+  const onPress = vi.fn()
+  const below = document.body.appendChild(document.createElement('button'))
+  below.onclick = onPress
+  const stop = dropStrayClicks()
+  // The browser counts no further than 3 on Windows.
+  for (const detail of [1, 2, 3, 3, 3]) {
+    const button = banners[closed.length]?.get('.close').element ?? below
+    for (const type of ['mousedown', 'click'])
+      button.dispatchEvent(new MouseEvent(type, { detail, bubbles: true, cancelable: true }))
+  }
+  expect(closed).toEqual([1, 2, 3, 4])
+  below.dispatchEvent(new MouseEvent('click', { detail: 3, bubbles: true, cancelable: true }))
+  expect(onPress).not.toHaveBeenCalled()
+  stop()
+  for (const banner of banners) banner.unmount()
+  below.remove()
 })
 
 test('a confirmation runs once at a time, says why it failed, and closes when it succeeds', async () => {

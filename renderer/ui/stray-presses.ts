@@ -14,6 +14,8 @@ export const isSecondHalf = ({ detail: clicks }: MouseEvent): boolean => clicks 
 const controlOf = ({ target }: Event) =>
   (target as Element).closest('a, button, label, :not(label) > input, [role=option], dialog')
 
+const closesNotice = (control?: Element | null) => control?.matches('.notice-banner .close') === true
+
 /**
  * Drops the second half of a double click if it lands on another control than the first half. That control has appeared
  * under the pointer in between: pressing it could join, answer or buy what the user hasn't read. Returns a function that
@@ -35,6 +37,8 @@ export function dropStrayClicks(): () => void {
       pressedAt = event.timeStamp
     }
     if (event.detail < 2 || control === first) return
+    // Somebody who goes on clicking after the second click wants to close several notices, one with each click.
+    if (event.detail > 2 && closesNotice(first) && closesNotice(control)) return
     event.preventDefault()
     event.stopImmediatePropagation()
   }

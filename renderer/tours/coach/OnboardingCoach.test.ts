@@ -65,6 +65,18 @@ test('a press on the card reaches its buttons, but no menu that closes by presse
   expect(coach.emitted('next')).toHaveLength(1)
 })
 
+test('a double click goes one step on, further quick clicks one each, and none of them ends the tour', async () => {
+  coach = open()
+  const click = (detail: number) => buttons()[1]!.dispatchEvent(new MouseEvent('click', { detail }))
+  for (const detail of [1, 2, 3, 4]) click(detail)
+  expect(coach.emitted('next')).toHaveLength(3)
+  await coach.setProps({ step: 'done' })
+  click(5)
+  expect(coach.emitted('complete')).toBeUndefined()
+  click(1)
+  expect(coach.emitted('complete')).toHaveLength(1)
+})
+
 test('the focus stays in the card and in the lists that the tour opens', () => {
   coach = open()
   expect(document.activeElement).toBe(card())
