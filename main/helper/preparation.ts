@@ -26,7 +26,7 @@ export function createPreparation(deps: Deps) {
   let preparationCancelled = false
   /** True after a repair: the administrator prompt must not return each time the room tries to connect again. */
   let repairTried = false
-  /** Why the last automatic repair has failed. Shown until another repair or a working service. */
+  /** Why the last automatic repair has failed. Shown until another repair, another room or a working service. */
   let failedRepair: OverlayFinding | null = null
   /** The requirements that the helper can't meet until the user has allowed it. Null if there are none. */
   let awaitingApproval: Record<string, unknown> | null = null

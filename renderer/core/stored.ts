@@ -31,3 +31,9 @@ export function storedRef<T extends string | number | boolean | null>(
   watch(setting, (value) => writeStored(key, textOf(value)), { flush: 'sync' })
   return setting
 }
+
+/** Reads a setting that has only these values. The first value is the default. */
+export const oneOf =
+  <T extends string>(...values: [T, ...T[]]) =>
+  (text: string | null) =>
+    values.find((value) => value === text) ?? values[0]

@@ -1,14 +1,10 @@
-import { storedRef } from '../../core/stored'
+import { oneOf, storedRef } from '../../core/stored'
 
 type SendShortcut = 'enter' | 'mod-enter'
 type MessageSide = 'right' | 'left'
 
-/** A setting with some allowed values. The first one is the default. */
-const choice = <T extends string>(name: string, ...allowed: [T, ...T[]]) =>
-  storedRef(`vostrala.chat.${name}`, (text) => allowed.find((value) => value === text) ?? allowed[0])
-
-export const sendShortcut = choice<SendShortcut>('sendShortcut', 'enter', 'mod-enter')
-export const myMessageSide = choice<MessageSide>('myMessageSide', 'right', 'left')
+export const sendShortcut = storedRef('vostrala.chat.sendShortcut', oneOf<SendShortcut>('enter', 'mod-enter'))
+export const myMessageSide = storedRef('vostrala.chat.myMessageSide', oneOf<MessageSide>('right', 'left'))
 export const lastStickerPack = storedRef('vostrala.chat.lastStickerPack', (text) => text ?? '')
 
 const isMac = () => /Macintosh|Mac OS X/.test(navigator.userAgent)

@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { isVoiceKeyCode } from '../../../bridge/records/voice-keys'
-import { storedRef } from '../../core/stored'
+import { oneOf, storedRef } from '../../core/stored'
 import type { VoiceProcessingConfig } from '../processor/messages'
 import type { GateMode, MicOnJoin, NoiseSuppression } from './options'
 import { wholeWithin } from './whole-within'
@@ -11,12 +11,6 @@ export const defaultPushToTalkKey = 'KeyV'
 const setting: typeof storedRef = (name, read) => storedRef(`vostrala.voice.${name}`, read)
 
 const device = (text: string | null) => text || defaultAudioDevice
-
-/** The first value is the default. */
-const oneOf =
-  <T extends string>(...values: [T, ...T[]]) =>
-  (text: string | null) =>
-    values.find((value) => value === text) ?? values[0]
 
 const whole = (min: number, max: number, otherwise: number) => (text: string | null) =>
   text?.trim() && Number.isFinite(Number(text)) ? wholeWithin(Number(text), min, max) : otherwise
